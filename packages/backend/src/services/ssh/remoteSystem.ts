@@ -5,18 +5,21 @@ import { execCollect } from './sshExec.ts';
 
 const UNIX_QUERY_LIMIT_MS = 8000;
 export const WINDOWS_QUERY_LIMIT_MS = 10_000;
+/** A busy machine whose default shell is PowerShell starts that first, and taken for Unix it would get no tab. */
+const WINDOWS_START_LIMIT_MS = 20_000;
 
 const OS_RELEASE_COMMAND = 'cat /etc/os-release 2>/dev/null || cat /usr/lib/os-release 2>/dev/null';
 
 /** Of which kind a machine is by its answers; one that says neither counts as Unix. */
 export async function detectRemoteOs(client: Client): Promise<RemoteOs> {
   if (/linux|darwin/i.test(await answerTo(client, 'uname -s'))) return 'unix';
-  return /windows/i.test(await answerTo(client, 'cmd.exe /c ver')) ? 'windows' : 'unix';
+  const version = await answerTo(client, 'cmd.exe /c ver', WINDOWS_START_LIMIT_MS);
+  return /windows/i.test(version) ? 'windows' : 'unix';
 }
 
-async function answerTo(client: Client, command: string): Promise<string> {
+async function answerTo(client: Client, command: string, limitMs?: number): Promise<string> {
   try {
-    const { stdout, stderr } = await execCollect(client, command);
+    const { stdout, stderr } = await execCollect(client, command, limitMs);
     return stdout || stderr;
   } catch {
     return '';

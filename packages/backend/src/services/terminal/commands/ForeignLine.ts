@@ -1,4 +1,4 @@
-import { SH_PROMPT_END } from '../shell/prompts.ts';
+import { POWERSHELL_PROMPT, SH_PROMPT_END, WINDOWS_PROMPT } from '../shell/prompts.ts';
 import type { LineReader } from './LineReader.ts';
 import {
   CUT_LINE,
@@ -9,7 +9,7 @@ import {
   type TabLine,
 } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
-import { typeCommand } from './typedCommand.ts';
+import { typeCommand, typeForPowerShell } from './typedCommand.ts';
 
 /** How long a command waits for a prompt that may never come. */
 const PROMPT_LIMIT_MS = 500;
@@ -156,19 +156,27 @@ export class ForeignLine {
   /** `onNextPrompt` is called when a line editor awaits another line: it has dealt with this one. */
   type(command: TrackedCommand, reader: LineReader, onNextPrompt: (exitCode?: number) => void): void {
     const { screen, line } = this.#tab;
-    const { keys, wireCommand } = typeCommand(command.task.command, {
-      takesPaste: screen.isEditingLine,
-      isPosixShell: this.#isPosixShell,
-      isShellPrompt: line.isAtBashPrompt,
-    });
-    command.typed(reader, wireCommand, screen.captureNextLine(onNextPrompt), screen.isAtMarkedPrompt);
+    const prompt = screen.lineBeforeCursor;
+    const { keys, wireCommand } = POWERSHELL_PROMPT.test(prompt)
+      ? typeForPowerShell(command.task.command)
+      : typeCommand(command.task.command, {
+          takesPaste: screen.isEditingLine,
+          isPosixShell: this.#isPosixShell,
+          isShellPrompt: line.isAtBashPrompt,
+        });
+    // There a line feed is another key than Enter.
+    const sendsReturn = WINDOWS_PROMPT.test(prompt);
+    const capture = screen.captureNextLine(onNextPrompt);
+    if (sendsReturn) capture.awaitsPainting(wireCommand);
+    command.typed(reader, wireCommand, capture, screen.isAtMarkedPrompt);
     command.followsInterrupt = line.mayLoseLetter;
     this.#isTried = true;
     this.#wasAtPrompt = line.learnPrompt();
     line.commandTyped();
     if (reader === 'line editor') screen.noteInput('\n');
     else screen.lineIsSent();
-    this.#write(`${command.followsInterrupt ? ' ' : ''}${keys}\n`);
+    const typed = `${command.followsInterrupt ? ' ' : ''}${keys}\n`;
+    this.#write(sendsReturn ? typed.replaceAll('\n', '\r') : typed);
   }
 
   /**

@@ -1,5 +1,6 @@
 import { withoutPrompt } from '../shell/prompts.ts';
 import { asksQuestion } from '../shell/question.ts';
+import { untilPromptIsPainted } from '../windows/consolePrompt.ts';
 import { LINE_KEYS, type LineKeys } from './lineKeys.ts';
 import {
   LINE_IS_CONTINUED,
@@ -9,7 +10,7 @@ import {
   type TabLine,
 } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
-import { type TypedCommand, typeCommand, typedForPowerShell } from './typedCommand.ts';
+import { type TypedCommand, typeCommand, typeForPowerShell } from './typedCommand.ts';
 
 /** How long the shell may take to answer a line key, on a busy machine or a slow connection. */
 const ANSWER_LIMIT_MS = 3000;
@@ -47,7 +48,7 @@ export class OwnShellLine {
 
   /** Waits until the shell has read all that was typed before, and its line is empty. */
   async prepare(signal: AbortSignal): Promise<void> {
-    const { state, line, screen } = this.#tab;
+    const { state, line, screen, record, backend } = this.#tab;
     await screen.until(() => !state.holdsLine, state.beginsWithinMs, signal);
     if (state.holdsLine && line.isContinued) throw new RefusedCommand(LINE_IS_CONTINUED);
     if (state.holdsLine && this.#isAsking) throw refuseWhileAsked(screen.textBeforeCursor.trim());
@@ -57,6 +58,8 @@ export class OwnShellLine {
     for (let question = 0; question < MAX_QUESTIONS && isAsked() && this.#hasKeys; question++) {
       this.#write(this.#takeLine(this.#keys.ask));
       await screen.until(() => !isAsked(), ANSWER_LIMIT_MS, signal);
+      // What stood there may have had several rows, which the console of Windows takes away later.
+      if (record.remoteOs === 'windows') await untilPromptIsPainted(screen, backend.getCwd(record.ptyId));
     }
     if (isAsked() && this.#hasKeys) state.keyIsUnanswered();
     const isEmpty = this.#hasKeys ? !isAsked() : !line.hasPendingText && (await this.#comesToRest(signal));
@@ -96,7 +99,7 @@ export class OwnShellLine {
       : undefined;
     const typed = this.#typed(command.task.command);
     const capture = screen.captureNextLine();
-    if (this.#tab.record.remoteOs === 'windows') capture.hasReportsAhead(typed.wireCommand);
+    if (this.#tab.record.remoteOs === 'windows') capture.awaitsPainting(typed.wireCommand);
     command.typed('own shell', keys ? command.task.command : typed.wireCommand, capture);
     if (!keys) {
       command.lineBegins(state.lines);
@@ -111,8 +114,8 @@ export class OwnShellLine {
   #typed(command: string): TypedCommand {
     const { state, screen } = this.#tab;
     if (state.language === 'powershell') {
-      const wireCommand = this.#hasKeys ? command : typedForPowerShell(command);
-      return { wireCommand, keys: `${wireCommand}\r` };
+      const typed = typeForPowerShell(command);
+      return { wireCommand: this.#hasKeys ? command : typed.wireCommand, keys: `${typed.keys}\r` };
     }
     const { wireCommand, keys } = typeCommand(command, {
       takesPaste: screen.isEditingLine,

@@ -214,7 +214,11 @@ export class TabCommands {
         state.prompts(report, offset);
         const exitCode = command?.exitCodeIn(report) ?? undefined;
         if (exitCode !== 'none') this.#reportEnd({ exitCode, offset });
-        this.#screen.afterWrites(() => void this.shell.own.giveBack(true));
+        const giveBack = () => void this.shell.own.giveBack(true);
+        // On Windows the output is read once the prompt stands alone behind it.
+        if (this.shell.isWindows && command?.reportedEnd && !command.ended.aborted)
+          command.ended.addEventListener('abort', giveBack);
+        else this.#screen.afterWrites(giveBack);
       }
     }
   }

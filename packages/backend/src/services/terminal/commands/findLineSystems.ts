@@ -1,12 +1,10 @@
 import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
+import { WINDOWS_PROMPT } from '../shell/prompts.ts';
 import type { TabShell } from './TabShell.ts';
 
 /** What begins a shell of the other kind, or may lead to one. */
 const BEGINS_POWERSHELL = /\b(?:pwsh|powershell)\b/i;
 const BEGINS_BASH = /\b(?:wsl|ssh|(?:ba|da|z|fi)?sh|docker|podman|kubectl)\b/i;
-
-/** The prompts of PowerShell and of cmd.exe. */
-const WINDOWS_PROMPT = /^(?:\[.*\]: )?(?:PS .*|[a-z]:\\.*)> ?$/i;
 
 /**
  * Whose rules hold for the next lines: those of bash ("unix") or of PowerShell ("windows"), which Unix machines have as well.

@@ -55,6 +55,12 @@ for (const { title, ...place } of PLACES) {
     await until(() => /> Write-Output victim-\s*$/.test(screen()));
     await type('saved\r', /^victim-saved$/m);
 
+    await type('foreach ($i in 1..2) {\r', /^>> *$/m);
+    await type('"in $i"', /^>> "in \$i" *$/m);
+    assert.deepEqual(await run('"one"\n"two"'), ['one\ntwo', 0]);
+    await until(() => /^>> "in \$i"\s*$/m.test(screen()));
+    await type('}\r', /^in 1 *\nin 2 *$/m);
+
     await type('Read-Host "Delete all? (y/n)"\r', /^Delete all\? \(y\/n\): *$/m);
     assert.match(await refusal('"answer"'), /would take this one as its own input/);
     await type('n\r', /^n\s+PS /m);
@@ -72,6 +78,11 @@ for (const { title, ...place } of PLACES) {
     assert.match(String(output), NOT_THERE);
     assert.equal(exitCode, 1);
     assert.deepEqual(await run('"good"'), ['good', 0]);
+
+    // Behind it waits the PowerShell of the login, which reports nothing.
+    if (place.shell !== 'windows-powershell') return;
+    await type('exit\r', /exit\s+PS C:/);
+    assert.deepEqual(await run('"one"\n"two"'), ['one\ntwo', -1]);
   });
 }
 

@@ -46,10 +46,12 @@ export function writtenForPowerShell(command: string): string {
 }
 
 /** For a PowerShell without its line editor, which would run several lines one by one, and act on a tab. */
-export function typedForPowerShell(command: string): string {
+export function typeForPowerShell(command: string): TypedCommand {
   const lines = trimLineEnds(command);
-  if (!/[\x00-\x1f\x7f]/.test(lines)) return lines;
-  return `iex ([Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${asBase64(lines)}')))`;
+  const keys = /[\x00-\x1f\x7f]/.test(lines)
+    ? `iex ([Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${asBase64(lines)}')))`
+    : lines;
+  return { wireCommand: keys, keys };
 }
 
 const asBase64 = (text: string) => Buffer.from(text).toString('base64');

@@ -90,7 +90,7 @@ export class ScreenCapture {
    * The console of Windows 10 passes each report on at once, and paints what was printed before that a little later. There
    * the output is all between the command, as it stands on the screen, and the next prompt.
    */
-  hasReportsAhead(command: string): void {
+  awaitsPainting(command: string): void {
     const { columns, cursorColumn } = this.#screen;
     const widths = command.split('\n').map((line, index) => line.length + (index === 0 ? cursorColumn : 3));
     const rows = widths.reduce((sum, width) => sum + Math.max(1, Math.ceil(width / columns)), 0);

@@ -19,6 +19,10 @@ export const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
 /** Shells of the language of `sh`, bash and small ones, and not "core1# ", "mysql> " or "app=*# ". */
 export const SH_PROMPT_END = /(?:^#|[$❯➜λ»]|@.*:.*#|\]#|sh-[\d.]+#|[~/][\w.~/+@-]* ?#) $/;
 
+/** PowerShell, also on another machine, and cmd.exe, behind which an SSH server may have put the user's name. */
+export const POWERSHELL_PROMPT = /^(?:\[.*\]: )?PS .*> ?$/;
+export const WINDOWS_PROMPT = /^(?:\[.*\]: )?(?:PS .*|(?:\S+@\S+ )?[a-z]:\\.*)> ?$/i;
+
 /** Bash and zsh when they ask for the rest of a command. */
 export const CONTINUATION_PROMPT = /^[\w ]*> /;
 /** A typed line without the prompt before it. */

@@ -14,8 +14,8 @@ const MAX_ROWS = 8;
 export async function untilPromptIsPainted(
   screen: HeadlessScreen,
   cwd: string | undefined,
-  typedLine: number,
-  isPainting: () => boolean,
+  typedLine = -1,
+  isPainting = () => true,
 ): Promise<number> {
   const prompt = withBackslashes(`PS ${cwd}> `);
   const findRows = () => {
