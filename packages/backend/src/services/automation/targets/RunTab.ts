@@ -75,9 +75,11 @@ export class RunTab {
   }
 
   get shell(): ShellKind {
-    const [system] = this.#deps.terminalService.getLineSystems(this.#id);
-    if (system === 'cmd') return 'cmd';
-    return system === 'windows' ? 'powershell' : 'posix';
+    const { terminalService } = this.#deps;
+    const config = terminalService.getTerminalConfig(this.#id);
+    if (config?.type === 'winrm') return config.transport === 'psrp' ? 'powershell' : 'cmd';
+    // A Unix machine runs the steps in a shell of their language, also where its user logs in with PowerShell.
+    return terminalService.getRemoteOs(this.#id) === 'windows' ? 'powershell' : 'posix';
   }
 
   /** Resolves when a session is ready; it takes the place of one that has ended. */
