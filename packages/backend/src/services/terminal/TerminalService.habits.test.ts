@@ -588,3 +588,21 @@ test('an SQL client that waits for the rest of a statement says so, and takes it
   assert.match(String((await run('select 2'))[0]), /^Error: The client waits for the rest/);
   assert.deepEqual(await run(';'), ['2', UNKNOWN]);
 });
+
+test('a zsh within the shell that shortens its prompt once it has the line answers with the whole output', async (t) => {
+  const long = "PS1=$'long\\nprompt\\n> '";
+  const startFiles = {
+    '.zshrc': `zle-line-init() { ${long}; zle reset-prompt }; zle-line-finish() { PS1='> '; zle reset-prompt }
+zle -N zle-line-init; zle -N zle-line-finish; ${long}`,
+  };
+  const { run, type } = await openShellTab(t, { shell: 'bash', startFiles });
+  await run('true');
+  await type('zsh\r', /^prompt\n> $/m);
+  for (const [command, output] of [
+    ['seq 5', '1\n2\n3\n4\n5'],
+    ['true', ''],
+    ['echo one\necho two', 'one\ntwo'],
+    ['clear; printf three', 'three'],
+  ] as const)
+    assert.deepEqual(await run(command), [output, UNKNOWN], command);
+});

@@ -188,7 +188,7 @@ export class TrackedCommand {
 
   #readOutput(): CommandOutput {
     const captured = this.readScreen();
-    const hasKnownEnd = this.#endsInPrompt || this.#reader === 'own shell';
+    const hasKnownEnd = this.#endsInPrompt || this.reportedEnd !== undefined;
     if (captured) return resolveCommandOutput(this.task, captured, hasKnownEnd);
     const painted = this.#capture?.readPainted(this.task.wireCommand);
     if (painted !== undefined) return wholeOutput(painted);

@@ -89,6 +89,8 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #typedLines = 0;
   /** Waits for the screen to go on from a line that the user has sent off. */
   #sentLine: xterm.IDisposable | undefined;
+  /** The same once the shell has taken it: until then some draw it anew, behind a shorter prompt. */
+  #takenLine: xterm.IDisposable | undefined;
 
   /** `onAnswer` is told what the terminal answers to a program's question in the output. */
   constructor(
@@ -148,7 +150,8 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
       return false;
     });
     terminal.parser.registerCsiHandler({ final: 'J' }, () => {
-      this.#capture?.screenClears();
+      if (this.#takenLine) this.#capture?.lineDrawnAnew();
+      else this.#capture?.screenClears();
       return false;
     });
     terminal.parser.registerCsiHandler({ final: 'K' }, () => {
@@ -335,6 +338,14 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   #lineTaken(): void {
     if (this.#typedLines > 0) this.#typedLines--;
     this.#capture?.lineAccepted();
+    this.#takenLine ??= this.#terminal.onLineFeed(() => this.#leaveTakenLine());
+    // Bash has left it already.
+    if (this.cursorColumn === 0) this.#leaveTakenLine();
+  }
+
+  #leaveTakenLine(): void {
+    this.#takenLine?.dispose();
+    this.#takenLine = undefined;
   }
 
   /** Takes note of the user's input: the shell runs a whole line before it listens again. */

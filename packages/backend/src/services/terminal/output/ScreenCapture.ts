@@ -52,6 +52,9 @@ export class ScreenCapture {
   /** Stands in for the start once a program has cleared the screen, and the start with it. */
   #above: ScreenMark | undefined;
   #hasEcho = true;
+  #isDrawnAnew = false;
+  /** Where the screen was cleared last, as zsh does before it draws a prompt of whatever height. */
+  #cleared: OutputEnd | undefined;
   /** What stands before the output in its first line: without a line editor, the prompt of a line that was typed ahead. */
   #textBefore = '';
   /** Whether the shell tells what its line editor does as zsh does, and so draws a prompt before it awaits a line. */
@@ -139,8 +142,19 @@ export class ScreenCapture {
     this.#start = this.#screen.markLine(linesBelowCursor);
   }
 
+  /** The shell has taken the line, and draws it once more from here on, perhaps behind a prompt of fewer lines. */
+  lineDrawnAnew(): void {
+    if (this.#isOver || !this.#onForeignPrompt) return;
+    this.#moveStart();
+    this.#isDrawnAnew = true;
+  }
+
   /** The screen is about to lose the rest of its lines, or all. */
   screenClears(): void {
+    if (this.#drawsPromptFirst && !this.#isOver && !this.#end) {
+      this.#cleared?.mark?.dispose();
+      this.#cleared = this.#endAt(this.#screen.cursorColumn);
+    }
     if (this.#isOver || !this.#start || this.#start.line < 0) return;
     this.#above?.dispose();
     this.#above = this.#screen.markLineAbove();
@@ -169,7 +183,8 @@ export class ScreenCapture {
     if (this.#isOver || this.#hasEcho) return;
     if (this.#onForeignPrompt) {
       const hasOutput = this.#drawsPromptFirst || this.#screen.cursorLine !== this.#start?.line;
-      this.endsHere(this.#drawsPromptFirst ? 0 : undefined);
+      if (this.#cleared) this.#end ??= this.#cleared;
+      else this.endsHere(this.#drawsPromptFirst ? 0 : undefined);
       if (hasOutput) this.#onForeignPrompt();
       else this.#wipedPrompt = setTimeout(this.#onForeignPrompt, WIPED_PROMPT_MS);
     } else {
@@ -218,7 +233,7 @@ export class ScreenCapture {
     const isBehindPrompt = first >= 0 && text.startsWith(this.#textBefore.trimEnd());
     return {
       text: isBehindPrompt ? text.slice(this.#textBefore.length) : text,
-      hasEcho: this.#hasEcho && first >= 0,
+      hasEcho: (this.#hasEcho || this.#isDrawnAnew) && first >= 0,
       // A cleared screen loses the first line too, but nothing that anyone wants back.
       isTruncated: first < 0 && this.#screen.isFull,
     };
@@ -265,6 +280,7 @@ export class ScreenCapture {
     this.#above?.dispose();
     this.#end?.mark?.dispose();
     this.#awaited?.mark?.dispose();
+    this.#cleared?.mark?.dispose();
   }
 }
 
