@@ -40,6 +40,23 @@ test('hundreds of saved hosts stand once in a chat, and only as their number bef
   assert.match(small, /Saved SSH Connections: 400, .*manage_ssh_connection/);
 });
 
+test('the model knows its workspace also once a summary stands for the request that told it', async (t) => {
+  const ssh = [
+    { id: 'a', name: 'web-a', host: '10.0.0.1', port: 22, username: 'u', authMethod: 'password' as const },
+  ];
+  const { host, model } = await startAgentHost(t, {
+    settings: { ...SETTINGS, connections: { ssh } },
+    models: { main: { maxTokens: 40_000 } },
+  });
+  for (let question = 0; question < 8; question++) {
+    model.expect('Yes.');
+    await host.gateway.dispatchTask('chat', `Question ${question}? ${'lorem ipsum '.repeat(2000)}`);
+    const sent = JSON.stringify(model.requests.at(-1)!.body.messages);
+    assert.equal(sent.split('Name: web-a').length, 2, `question ${question}`);
+  }
+  assert.ok(host.eventsOf('chat', 'compaction_boundary').length > 0);
+});
+
 test('a small model gets the tools that its window has room for, and the chat says so once', async (t) => {
   const { host, model } = await startAgentHost(t, {
     settings: SETTINGS,

@@ -1,6 +1,9 @@
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import type { SavedSshConnection, SavedWinrmConnection } from '@tovrel/shared/settings/settings.ts';
 import type { TerminalRecord, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import { SYS_INFO_MARKER } from '../messageTags.ts';
+import { TokenManager } from '../TokenManager.ts';
+import { extractText } from '../utils/messages/messageText.ts';
 
 export interface SystemInfoOptions {
   isTerminalReconnectable?: (terminalId: string) => boolean;
@@ -24,6 +27,8 @@ interface SavedList {
 }
 
 const TABS_HEADING = 'Available Terminal Tabs:';
+const SSH_HEADING = 'Saved SSH Connections';
+const WINRM_HEADING = 'Saved WinRM Connections';
 const UNCHANGED = 'All else is as it was last told to you.';
 
 /** Tells the model its workspace: the session, the open tabs with their machines, and what it can open. */
@@ -36,13 +41,13 @@ export function createSystemInfoPromptText(
   const tabLines = tabs.map((tab) => describeTab(tab, options.isTerminalReconnectable?.(tab.id) ?? false));
   const lists: SavedList[] = [
     {
-      heading: 'Saved SSH Connections',
+      heading: SSH_HEADING,
       usage: '(open with the open_terminal_tab tool by Name or ID):',
       entries: (options.savedSshConnections ?? []).map(describeSshConnection),
       tool: 'manage_ssh_connection',
     },
     {
-      heading: 'Saved WinRM Connections',
+      heading: WINRM_HEADING,
       usage: '(open with the open_terminal_tab tool by Name or ID; command/response mode):',
       entries: (options.savedWinrmConnections ?? []).map(describeWinrmConnection),
       tool: 'manage_winrm_connection',
@@ -53,7 +58,7 @@ export function createSystemInfoPromptText(
     ...lists.map((list) => ({ heading: list.heading, text: describeList(list, maxListChars) })),
   ];
   const news = parts.flatMap(({ heading, text }) => {
-    const last = told.map((earlier) => findPart(earlier, heading)).findLast((part) => part !== undefined);
+    const last = findLastPart(told, heading);
     const isKnown = last === undefined ? text === `${heading}: none` : text.trimEnd() === last;
     return isKnown ? [] : [text];
   });
@@ -65,9 +70,26 @@ export function createSystemInfoPromptText(
   ].join('\n');
 }
 
-/** The heading's line and the whole list below it. */
-function findPart(text: string, heading: string): string | undefined {
-  return new RegExp(`\\n(${heading}.*(?:\\n- .*)*)`).exec(text)?.[1];
+/** The texts in a history that tell the workspace: those before requests, and the summaries that stand for some. */
+export function listToldSystemInfo(messages: readonly ChatMessage[]): string[] {
+  return messages.flatMap((message) => {
+    const text = message.type === 'human' ? extractText(message.data.content) : '';
+    return text.startsWith(SYS_INFO_MARKER) || TokenManager.hasLastCompactionFlag(message) ? [text] : [];
+  });
+}
+
+/** What a summary must say of the workspace, since the model no longer sees where it was told, nor is told it again. */
+export function recallSystemInfo(hidden: readonly string[], visible: readonly string[]): string {
+  const parts = [TABS_HEADING, SSH_HEADING, WINRM_HEADING].flatMap((heading) =>
+    findLastPart(visible, heading) === undefined ? (findLastPart(hidden, heading) ?? []) : [],
+  );
+  return parts.length > 0 ? ['\n\nYour workspace, as it was last told to you:', ...parts].join('\n') : '';
+}
+
+/** The heading's line and the whole list below it, where the newest of the texts has them. */
+function findLastPart(texts: readonly string[], heading: string): string | undefined {
+  const part = new RegExp(`\\n(${heading}.*(?:\\n- .*)*)`);
+  return texts.map((text) => part.exec(text)?.[1]).findLast((found) => found !== undefined);
 }
 
 function describeList({ heading, usage, entries, tool }: SavedList, maxChars: number): string {

@@ -9,6 +9,7 @@ import {
   COMPACTION_SUMMARY_SCHEMA,
   createCompactionSummaryUserPrompt,
 } from '../../AgentHelper/prompts/decisionPrompts.ts';
+import { listToldSystemInfo, recallSystemInfo } from '../../AgentHelper/prompts/systemInfoPrompt.ts';
 import { TokenManager } from '../../AgentHelper/TokenManager.ts';
 import { extractText } from '../../AgentHelper/utils/messages/messageText.ts';
 import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';
@@ -171,11 +172,16 @@ function insertCompactionSummaryMessage(
   protectedRounds: number,
 ): readonly ChatMessage[] {
   const request = protectedRounds === 0 ? quoteRequest(messages) : '';
-  const summary = createHumanMessage(`${WHAT_HAVE_DONE_IN_THE_PAST_TAG}${text}${request}`, {
+  const older = messages.slice(0, insertionIndex);
+  const newer = messages.slice(insertionIndex);
+  const workspace = recallSystemInfo(
+    listToldSystemInfo(buildDynamicRequestHistory(older)),
+    listToldSystemInfo(newer),
+  );
+  const summary = createHumanMessage(`${WHAT_HAVE_DONE_IN_THE_PAST_TAG}${text}${request}${workspace}`, {
     [TokenManager.LAST_COMPACTION_FLAG_KEY]: true,
     ...marks,
   });
-  const older = messages.slice(0, insertionIndex);
   log.info(`${label} inserted summary at index=${insertionIndex} (sessionId=${run.sessionId}).`);
   run.publish({
     type: 'compaction_boundary',
@@ -187,7 +193,7 @@ function insertCompactionSummaryMessage(
     summaryMessageId: getMessageId(summary)!,
     protectedNormalRounds: protectedRounds,
   });
-  return [...older, summary, ...messages.slice(insertionIndex)];
+  return [...older, summary, ...newer];
 }
 
 /** What the model is working on, which then stands before the summary and so out of its sight. */

@@ -4,7 +4,6 @@ import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { abortIfNeeded } from '../../../util/async/abort.ts';
 import { InputParseHelper, type ParsedInput } from '../../AgentHelper/input/InputParseHelper.ts';
 import {
-  SYS_INFO_MARKER,
   USER_INPUT_TAG,
   USER_INSERTED_INPUT_INSTRUCTION,
   USER_INSERTED_INPUT_TAG,
@@ -14,9 +13,11 @@ import {
   upsertSingleSystemMessageByText,
 } from '../../AgentHelper/prompts/baseSystemPrompt.ts';
 import type { MemoryPromptInput } from '../../AgentHelper/prompts/memoryPrompt.ts';
-import { prependSystemInfoToUserInput } from '../../AgentHelper/prompts/systemInfoPrompt.ts';
+import {
+  listToldSystemInfo,
+  prependSystemInfoToUserInput,
+} from '../../AgentHelper/prompts/systemInfoPrompt.ts';
 import { TokenManager } from '../../AgentHelper/TokenManager.ts';
-import { extractText } from '../../AgentHelper/utils/messages/messageText.ts';
 import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';
 import { getActiveMemoryProfileId } from '../activeMemoryProfile.ts';
 import { resolvePassChatMentionDetails } from '../passChat/passChatMentions.ts';
@@ -104,15 +105,11 @@ function withSystemInfo(
   history: readonly ChatMessage[],
 ): string {
   const { terminalService } = runtime.services;
-  const told = buildDynamicRequestHistory(history)
-    .filter(({ type }) => type === 'human')
-    .map(({ data }) => extractText(data.content))
-    .filter((content) => content.startsWith(SYS_INFO_MARKER));
   return prependSystemInfoToUserInput(text, terminalService.getDisplayTerminals(), sessionId, {
     isTerminalReconnectable: (terminalId) => terminalService.isTerminalReconnectable(terminalId),
     savedSshConnections: runtime.settings?.connections?.ssh ?? [],
     savedWinrmConnections: runtime.settings?.connections?.winrm ?? [],
-    told,
+    told: listToldSystemInfo(buildDynamicRequestHistory(history)),
     ...(maxTokens > 0 && { maxListChars: TokenManager.charsIn(maxTokens * SAVED_LIST_SHARE) }),
   });
 }
