@@ -60,6 +60,8 @@ export class CommandLine {
   knownPrompt = '';
   /** Whether the terminal has answered a program since the last line. What that has left unread stands on the next one. */
   mayHoldAnswer = false;
+  /** Whether nothing shows yet that the terminal's last report of the cursor has been read. */
+  mayReadReport = false;
   readonly #screen: HeadlessScreen;
   readonly #shell: ShellState;
   readonly #ring: RingBufferView;
@@ -190,7 +192,9 @@ export class CommandLine {
   /** Takes note of what the terminal answers to a program. */
   noteAnswer(answer: string): void {
     this.mayHoldAnswer = true;
-    if (CURSOR_REPORT.test(answer)) this.#reportedAtMs = Date.now();
+    if (!CURSOR_REPORT.test(answer)) return;
+    this.#reportedAtMs = Date.now();
+    this.mayReadReport = true;
   }
 
   /** Takes note of input; answers whether it sends a line off or cancels one. */

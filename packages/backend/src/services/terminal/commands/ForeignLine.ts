@@ -19,6 +19,8 @@ const EXPECTED_PROMPT_LIMIT_MS = 5000;
 const PROMPT_PARTS_MS = 100;
 /** How long a command waits for a screen that has much to show. */
 const SHOWN_LIMIT_MS = 5000;
+/** What a shell may take for a part of the terminal's report, one after the other. */
+const MAX_LOST_LETTERS = 10;
 /** How long after its prompt a shell may say that it edits a line. */
 const LINE_EDITOR_MS = 500;
 
@@ -74,6 +76,24 @@ export class ForeignLine {
     if (!isEmpty && line.pausesInMs === 0 && !signal.aborted) throw refuseBegunLine(this.#begunLine);
     this.#isPosixShell = await this.#readsSh();
     await screen.until(() => line.readsReportForMs === 0, line.readsReportForMs, signal);
+    await this.#reportIsRead(signal);
+  }
+
+  /** On a busy machine no pause is long enough. A letter that is shown tells that the shell is past the report. */
+  async #reportIsRead(signal: AbortSignal): Promise<void> {
+    const { screen, line } = this.#tab;
+    const prompt = screen.textBeforeCursor;
+    const isAlone = () => screen.textBeforeCursor === prompt;
+    if (!line.mayReadReport || screen.isEditingLine || line.prompt === undefined) return;
+    for (let letter = 0; letter < MAX_LOST_LETTERS && isAlone() && !signal.aborted; letter++) {
+      this.#write(' ');
+      await screen.until(() => !isAlone(), PROMPT_LIMIT_MS, signal);
+    }
+    line.mayReadReport = false;
+    // The blank harms nobody who has begun to type behind it.
+    if (line.pausesInMs > 0) return;
+    this.#write(CUT_TO_START);
+    await screen.until(isAlone, PROMPT_LIMIT_MS, signal);
   }
 
   /** Whether the last line that was sent stands there still, as fish leaves one that it cannot read. */
