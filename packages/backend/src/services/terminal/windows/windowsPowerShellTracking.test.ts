@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { parseWindowsBuildNumber } from '@tovrel/shared/terminals/windowsBuildNumber.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import {
   parseWindowsPromptMarkerFile,
   shouldUseWindowsPowerShellSidecar,
@@ -97,21 +99,34 @@ test('a marker that could not be cleared counts only when it is newer than the c
   assert.equal((await channel.poll(token))?.sequence, 6);
 });
 
-test('the start script is one line, fits a command line and quotes its paths', () => {
-  const folder =
-    "C:\\Users\\Administrator of O\u2019Neill's\\AppData\\Local\\Temp\\Korvash\\prompt-markers\\";
-  const name = 'korvash-request-ssh-123e4567-e89b-12d3-a456-426614174000.b64';
-  const options = {
+const FOLDER = "C:\\Users\\Administrator of O\u2019Neill's\\AppData\\Local\\Temp\\Korvash\\prompt-markers\\";
+const FILE = `${FOLDER}korvash-request-ssh-123e4567-e89b-12d3-a456-426614174000.b64`;
+const START_SCRIPTS = [
+  { commandTrackingMode: 'shell-integration' },
+  {
     commandTrackingMode: 'windows-powershell-sidecar',
-    promptMarkerPath: folder + name,
-    commandRequestPath: folder + name,
-    commandOutputPath: folder + name,
-  } as const;
-  const script = buildWindowsPowerShellStartScript(options);
-  assert.doesNotMatch(script, /[\r\n]/);
+    promptMarkerPath: FILE,
+    commandRequestPath: FILE,
+    commandOutputPath: FILE,
+  },
+] as const;
+
+test('the start scripts fit the command line of cmd.exe and quote their paths', () => {
+  const room = 8191 - 'powershell.exe -NoLogo -NoProfile -NoExit -EncodedCommand '.length;
+  for (const options of START_SCRIPTS) assert.ok(buildWindowsPowerShellEncodedCommand(options).length < room);
+  const script = buildWindowsPowerShellStartScript(START_SCRIPTS[1]);
   assert.ok(script.includes("'C:\\Users\\Administrator of O\u2019\u2019Neill''s\\AppData"));
-  assert.ok(
-    buildWindowsPowerShellEncodedCommand(options).length <
-      8191 - 'powershell.exe -NoLogo -NoProfile -NoExit -EncodedCommand '.length,
-  );
+});
+
+test('the start scripts use no words that Windows PowerShell 5.1 lacks', { skip: lacks('pwsh') }, () => {
+  const listTokens = `$tokens = $errors = $null
+    $null = [Management.Automation.Language.Parser]::ParseInput([Console]::In.ReadToEnd(), [ref]$tokens, [ref]$errors)
+    "$errors", $tokens.Kind`;
+  for (const options of START_SCRIPTS) {
+    const input = buildWindowsPowerShellStartScript(options);
+    const answer = spawnSync('pwsh', ['-NoProfile', '-Command', listTokens], { input, encoding: 'utf8' });
+    const [errors, ...kinds] = answer.stdout.split('\n');
+    assert.deepEqual([errors, kinds.filter((kind) => /^Question|^AndAnd$|^OrOr$/.test(kind))], ['', []]);
+    assert.ok(kinds.includes('Function'));
+  }
 });
