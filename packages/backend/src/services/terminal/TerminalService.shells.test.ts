@@ -5,6 +5,8 @@ import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { findProgram } from '@tovrel/testing/lacks.ts';
+import { OTHER_BASHES } from '@tovrel/testing/openShellTab.ts';
 import { removeDirectory } from '@tovrel/testing/removeDirectory.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
 import type { RunCommandOptions, TerminalCommandResult } from './commands/commandTasks.ts';
@@ -110,6 +112,7 @@ for (const [name, shell, startFile, text] of [
 for (const [shell, startFile] of [
   ['/bin/bash', '.bashrc'],
   ['/bin/zsh', '.zshrc'],
+  ...OTHER_BASHES.map((name) => [findProgram(name)!, '.bashrc'] as const),
 ] as const) {
   test(`Ctrl-C in the start files of ${shell} ends them, and costs no exit code`, async (t) => {
     const path = join(home, startFile);

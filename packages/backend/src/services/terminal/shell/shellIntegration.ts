@@ -9,7 +9,12 @@ import {
 } from '../windows/windowsPowerShellTrackingLocal.ts';
 import { buildWindowsPowerShellEncodedCommand } from '../windows/windowsPowerShellTrackingScript.ts';
 import { FISH_HOOKS, POWERSHELL_HOOKS } from './hookScripts.ts';
-import { buildBashStartFile, buildFishStartFiles, buildZshStartFiles } from './shellIntegrationScripts.ts';
+import {
+  BASH_HOOKS_FILE,
+  buildBashStartFile,
+  buildFishStartFiles,
+  buildZshStartFiles,
+} from './shellIntegrationScripts.ts';
 
 /** How a shell is started so that it reports the end, exit code and directory of every command. */
 export interface ShellIntegration extends Partial<WindowsShellTracking> {
@@ -57,6 +62,7 @@ function integrateZsh(userZdotdir: string | undefined): ShellIntegration {
 function integrateBash(userZdotdir: string | undefined): ShellIntegration {
   const tmpPath = writeStartFiles('korvash-bash-', (folder) => ({
     bashrc: buildBashStartFile(folder, userZdotdir),
+    hooks: BASH_HOOKS_FILE,
     ...buildZshStartFiles(folder, userZdotdir),
     ...buildFishStartFiles(folder),
   }));

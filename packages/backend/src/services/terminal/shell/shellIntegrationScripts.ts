@@ -11,7 +11,8 @@ const DEFAULT_DATA_DIRS = '/usr/local/share/:/usr/share/';
  * otherwise be expanded in them.
  *
  * An interrupt during the user's files ends this file too, so the hook is registered first. Bash acts on the repeated
- * interrupt only at a further command, and would otherwise go on with the files.
+ * interrupt only at a further command, and would otherwise go on with the files. It would end bash before 5.0, in whose
+ * place comes one with the hooks alone.
  *
  * Most profiles read ~/.bashrc themselves. Once is enough: a second time costs seconds where it starts programs.
  *
@@ -33,7 +34,8 @@ __korvash_exec=$(command grep -hs 'exec.*sh' ~/.bash_profile ~/.bash_login ~/.pr
 if [[ $__korvash_exec = *zsh* ]]; then export ZDOTDIR=${ownZdotdir}; fi
 if [[ $__korvash_exec = *fish* ]]; then export XDG_DATA_DIRS=${ownZdotdir}:"\${XDG_DATA_DIRS:-${DEFAULT_DATA_DIRS}}"; fi
 unset __korvash_exec
-trap '\\trap - INT RETURN; __korvash_restore_environment; ${REGISTER_HOOKS}; \\kill -INT $$; :' INT
+__korvash_hooks_file=${ownZdotdir}/hooks
+trap '\\trap - INT RETURN; __korvash_restore_environment; ((BASH_VERSINFO[0] > 4)) || exec "$BASH" --noprofile --rcfile "$__korvash_hooks_file" -i; ${REGISTER_HOOKS}; \\kill -INT $$; :' INT
 trap '[[ $BASH_COMMAND != *[/\\ ].bashrc* ]] || __korvash_has_bashrc=1; __korvash_register_ble' RETURN
 if [[ -f /etc/profile ]]; then . /etc/profile; fi
 if [[ -f ~/.bash_profile ]]; then . ~/.bash_profile
@@ -47,6 +49,9 @@ __korvash_restore_environment
 ${REGISTER_HOOKS}
 `;
 }
+
+/** The start file of a bash whose user has interrupted their own ones. */
+export const BASH_HOOKS_FILE = `${FILE_HEADER}\n${BASH_HOOKS}\n${REGISTER_HOOKS}\n`;
 
 /** The start file of a fish that bash finds in `directory`, by name. */
 export function buildFishStartFiles(directory: string): Record<string, string> {
