@@ -1,3 +1,4 @@
+import { redactText } from '../../redaction/redactText.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import type { ToolTab } from './toolTabs.ts';
 
@@ -12,13 +13,16 @@ export interface PlacedTab extends ToolTab {
 /** The tab with where goes what is typed into it. */
 export async function placeCommands({ terminalService }: Terminals, tab: ToolTab): Promise<PlacedTab> {
   const holder = await terminalService.getKeyHolder(tab.id);
-  return { ...tab, place: holder ? `${tab.name}, in \`${holder.program}\`` : tab.name };
+  return { ...tab, place: holder ? `${tab.name}, in \`${redactText(holder.program)}\`` : tab.name };
 }
 
 /** The tab with whose files it has: those of its own machine, wherever its commands go. */
 export async function placeFiles({ terminalService }: Terminals, tab: ToolTab): Promise<PlacedTab> {
   const holder = await terminalService.getKeyHolder(tab.id);
-  return { ...tab, place: holder?.takesCommands ? `${tab.name}, not in \`${holder.program}\`` : tab.name };
+  return {
+    ...tab,
+    place: holder?.takesCommands ? `${tab.name}, not in \`${redactText(holder.program)}\`` : tab.name,
+  };
 }
 
 /** Stands before the answer to a command where its output alone would be taken for that of the tab's own machine. */
