@@ -1,3 +1,4 @@
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { attachAutomation } from './attachAutomation.ts';
 import { attachObservability } from './attachObservability.ts';
 import { attachOperations } from './attachOperations.ts';
@@ -12,6 +13,9 @@ export function attachWings(services: Services, edges: Edges = {}) {
   const { automationManager } = automation;
   const opsService = attachOperations(services);
   attachObservability(services, { automationManager, agentRunLedger, opsService });
+  // What the last run deleted just before its end still takes room.
+  const room = services.chatHistoryService.shrink();
+  logger(services.name).inBackground('Giving the room of deleted chats back', room);
   // Last: a due task may need any of them.
   automation.scheduler.start();
   return { automation, agentRunLedger };
