@@ -156,6 +156,7 @@ test('a tolerant match takes in all that the quote names', async () => {
     ['a\nb\nc', 'a\\nb', 'a\\nd', 'a\nd\nc'],
     ['a\nb\n', 'a\n', 'd', 'd\nb\n'],
     ['a \\\nb\n', 'a \\\n', 'a ', 'a b\n'],
+    ['x = f(a,\n  b);', 'f(a,\n  b)', 'f(a,\n  c)', 'x = f(a,\n  c);'],
   ];
   for (const [content, quote, replacement, result] of cases) {
     assert.equal(await replace(content, quote, replacement), result);
@@ -243,7 +244,7 @@ test('an edit of lines that have changed since is refused with the lines as they
     const start = content.split('\n')[0];
     await assert.rejects(
       replace(content, quote, wanted),
-      { message: new RegExp(`^${MISSING}.* now:\n${start}`) },
+      { message: new RegExp(`^oldString .* now:\n${start}`) },
       name,
     );
   }

@@ -28,6 +28,7 @@ const REPLACERS: readonly Replacer[] = [
 ];
 
 const NOT_FOUND = 'oldString not found in content';
+const CUT = 'oldString has only a part of a line or word that it changes; quote whole lines';
 /** So many places of a quote are named when it is refused. */
 const MAX_NAMED_PLACES = 10;
 /** So much of the lines that a quote seems to mean is shown when it is refused. */
@@ -48,11 +49,11 @@ export class AmbiguousQuoteError extends Error {
   }
 }
 
-/** A quote of lines that are no longer as they were read. */
+/** Shows the lines that a quote seems to mean, which may have changed since they were read. */
 class ChangedQuoteError extends Error {
-  constructor(found: string) {
+  constructor(problem: string, found: string) {
     const now = found.length > MAX_SHOWN_CHARACTERS ? `${found.slice(0, MAX_SHOWN_CHARACTERS)}...` : found;
-    super(`${NOT_FOUND}. The lines that it seems to mean are now:\n${now}`);
+    super(`${problem}. The lines that it seems to mean are now:\n${now}`);
   }
 }
 
@@ -82,7 +83,7 @@ export async function replace(
   if (!places[0]) throw new Error(NOT_FOUND);
   if (places.length > 1) throw new AmbiguousQuoteError(lines, places);
   if (!replaceAll && cutsChange(lines, places[0], oldString, newString)) {
-    throw new ChangedQuoteError(lines.around(places[0]));
+    throw new ChangedQuoteError(CUT, lines.around(places[0]));
   }
   const place = replaceAll ? places[0] : lines.withIndentation(places[0], newString);
   const found = content.slice(place.start, place.end);
@@ -103,13 +104,13 @@ export async function replace(
 }
 
 /**
- * Whether the quote ends, or begins, within a word or a line that the edit changes, and whose rest it does not know: of
- * `replicas: 10` nobody means to change `replicas: 1`.
+ * Whether the quote ends, or begins, within a word that the edit changes, or before further words of its last line, which it
+ * does not know: of `replicas: 10` nobody means to change `replicas: 1`.
  */
 function cutsChange(lines: TextLines, place: Place, quote: string, newString: string): boolean {
   const { before, behind } = lines.besides(place);
   const changes = (edgeOf: (text: string) => string | undefined) => edgeOf(quote) !== edgeOf(newString);
-  if (quote.includes('\n') && behind.trim() !== '' && changes(lastLine)) return true;
+  if (quote.includes('\n') && /^\s+\S/.test(behind) && changes(lastLine)) return true;
   return (/^\w/.test(behind) && changes(lastWord)) || (/\w$/.test(before) && changes(firstWord));
 }
 
@@ -130,7 +131,7 @@ function adapt(
   if (adapted) return adapted.join('\n');
   const isBrokenOtherwise = !isTelling && wordLines(found) !== wordLines(quote);
   if (isBrokenOtherwise && indentationOf(found) === indentationOf(quote)) return wanted.join('\n');
-  throw new ChangedQuoteError(found);
+  throw new ChangedQuoteError(NOT_FOUND, found);
 }
 
 const wordLines = (text: string) => text.split('\n').map(collapseWhiteSpace).filter(Boolean).join('\n');
