@@ -94,7 +94,8 @@ export class ShellStart {
     this.#session = session;
     this.#timing = timing;
     this.#powerShellLine = powerShellLine;
-    this.#terminal = new HiddenTerminal((answer) => session.write(answer));
+    const isPowerShell = () => this.#powerShellLine !== undefined || this.#isPowerShell;
+    this.#terminal = new HiddenTerminal((answer) => session.write(answer), isPowerShell);
   }
 
   begin(): void {

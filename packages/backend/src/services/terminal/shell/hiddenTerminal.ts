@@ -2,8 +2,9 @@ import { begunSequence } from '../output/outputText.ts';
 import { OSC_PREFIX, OSC_SUFFIX, stripReadyMarker } from './shellIntegrationMarkers.ts';
 
 /** What a program asks its terminal before it goes on: where the cursor is, and what the terminal is. */
+const PLACE_QUESTION = '\x1b[6n';
 const ANSWERS: Record<string, string> = {
-  '\x1b[6n': '\x1b[1;1R',
+  [PLACE_QUESTION]: '\x1b[1;1R',
   '\x1b[c': '\x1b[?1;2c',
   '\x1b[0c': '\x1b[?1;2c',
 };
@@ -15,16 +16,20 @@ const QUESTION = /\x1b\[(?:6n|0?c)/g;
  */
 export class HiddenTerminal {
   readonly #write: (answer: string) => void;
+  readonly #tellsPlace: () => boolean;
   #begun = '';
 
-  constructor(write: (answer: string) => void) {
+  /** Busybox asks for the place as well, goes on without it, and would take what is typed next for a part of the answer. */
+  constructor(write: (answer: string) => void, tellsPlace = () => true) {
     this.#write = write;
+    this.#tellsPlace = tellsPlace;
   }
 
   hear(output: string): void {
     const text = this.#begun + output;
     this.#begun = begunSequence(text);
-    for (const [question] of text.matchAll(QUESTION)) this.#write(ANSWERS[question]!);
+    for (const [question] of text.matchAll(QUESTION))
+      if (question !== PLACE_QUESTION || this.#tellsPlace()) this.#write(ANSWERS[question]!);
   }
 }
 
