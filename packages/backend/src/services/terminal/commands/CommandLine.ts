@@ -83,9 +83,9 @@ export class CommandLine {
 
   /** The text before the cursor, where it looks like the prompt of some shell or device that waits for a line. */
   get prompt(): string | undefined {
-    const { lineBeforeCursor: text, isOnSentLine } = this.#screen;
+    const { lineBeforeCursor: text, signs } = this.#screen;
     const isPrompt = PROMPT_END.test(text) ? !PERCENTAGE.test(text) : DEVICE_PROMPT.test(text);
-    return !isOnSentLine && isPrompt ? text : undefined;
+    return !signs.isOnSentLine && isPrompt ? text : undefined;
   }
 
   /**
@@ -206,7 +206,7 @@ export class CommandLine {
       const isAtPrompt = this.learnPrompt();
       if (isAtPrompt && !this.isContinued) this.#command = '';
       // Behind a line that has just been sent off, the old prompt still stands there.
-      this.#isBegunAtPrompt = isAtPrompt && !this.#screen.isOnSentLine;
+      this.#isBegunAtPrompt = isAtPrompt && !this.#screen.signs.isOnSentLine;
     }
     this.#command = (this.#command + typed.replace(PASTE_MARK, '')).slice(-MAX_COMMAND_LENGTH - 1);
     this.#typedAtOffset = this.#ring.offset;
@@ -224,9 +224,9 @@ export class CommandLine {
 
   /** Learns the prompt behind which somebody is about to type; answers whether there is one. */
   learnPrompt(): boolean {
-    const { isEditingLine, isOnSentLine, lineBeforeCursor } = this.#screen;
+    const { isEditingLine, lineBeforeCursor, signs } = this.#screen;
     // Prompts may end in anything, but the shell may also have put a text behind one.
-    const isNew = this.knownPrompt === '' && isEditingLine && !isOnSentLine && lineBeforeCursor !== '';
+    const isNew = this.knownPrompt === '' && isEditingLine && !signs.isOnSentLine && lineBeforeCursor !== '';
     const isAtPrompt = isNew || this.isPromptAlone || this.prompt !== undefined;
     if (isAtPrompt && !this.isContinued)
       this.knownPrompt = lineBeforeCursor.slice(findPrompt(lineBeforeCursor, this.knownPrompt)?.start);

@@ -105,7 +105,7 @@ export class ForeignLine {
   /** Whether a line editor such as that of fish stands on a further line of a command. */
   get #isBelowPrompt(): boolean {
     const { screen } = this.#tab;
-    return (screen.isEditingLine || screen.isAtMarkedPrompt) && screen.textBeforeCursor.trim() === '';
+    return (screen.isEditingLine || screen.signs.isAtMarkedPrompt) && screen.textBeforeCursor.trim() === '';
   }
 
   /** An interrupt also ends what fish asks for its prompt, which then stays empty until something calls for another. */
@@ -128,7 +128,7 @@ export class ForeignLine {
     // A serial line may be silent until it is sent something.
     const mayPrompt = record.type !== 'serial' || line.knownPrompt !== '';
     if (reader === 'plain reader' && mayPrompt) {
-      const isExpected = this.#wasAtPrompt || screen.isOnSentLine || !this.#isTried;
+      const isExpected = this.#wasAtPrompt || screen.signs.isOnSentLine || !this.#isTried;
       // A job in the background may have printed behind the prompt.
       const limitMs = promptLimitMs(isExpected && !line.isAwaited && !line.hasPendingText);
       await screen.until(() => line.prompt !== undefined || screen.isEditingLine, limitMs, signal);
@@ -136,15 +136,15 @@ export class ForeignLine {
     this.#isLineTaken = true;
     if (state.isPrompting) return;
     // An interrupt may show nothing, as on an empty line of fish.
-    await screen.until(() => !screen.isOnSentLine, promptLimitMs(!line.isCancelled), signal);
-    if (line.isCancelled) screen.leaveSentLine();
+    await screen.until(() => !screen.signs.isOnSentLine, promptLimitMs(!line.isCancelled), signal);
+    if (line.isCancelled) screen.signs.leaveSentLine();
     // On a screen that lags behind, an old prompt would pass for a new one.
     await screen.until(() => screen.isCurrent, SHOWN_LIMIT_MS, signal);
-    if (screen.hasLineEditor || screen.isAtMarkedPrompt)
+    if (screen.signs.hasLineEditor || screen.signs.isAtMarkedPrompt)
       await screen.until(() => screen.isEditingLine, LINE_EDITOR_MS - screen.quietMs, signal);
     if (screen.isEditingLine) {
       const limitMs = promptLimitMs(this.#wasAtPrompt || !this.#isTried);
-      this.#isLineTaken = await screen.untilEditingLine(limitMs, signal);
+      this.#isLineTaken = await screen.signs.untilEditingLine(limitMs, signal);
       await screen.until(() => screen.cursorColumn > 0, limitMs, signal);
       await screen.until(() => line.prompt !== undefined, PROMPT_PARTS_MS, signal);
     }
@@ -186,15 +186,15 @@ export class ForeignLine {
         });
     // There a line feed is another key than Enter.
     const sendsReturn = WINDOWS_PROMPT.test(prompt);
-    const capture = screen.captureNextLine(onNextPrompt);
+    const capture = screen.signs.captureNextLine(onNextPrompt);
     if (sendsReturn) capture.awaitsPainting(wireCommand);
-    command.typed(reader, wireCommand, capture, screen.isAtMarkedPrompt);
+    command.typed(reader, wireCommand, capture, screen.signs.isAtMarkedPrompt);
     command.followsInterrupt = line.mayLoseLetter;
     this.#isTried = true;
     this.#wasAtPrompt = line.learnPrompt();
     line.commandTyped();
-    if (reader === 'line editor') screen.noteInput('\n');
-    else screen.lineIsSent();
+    if (reader === 'line editor') screen.signs.noteInput('\n');
+    else screen.signs.lineIsSent();
     const typed = `${command.followsInterrupt ? ' ' : ''}${keys}\n`;
     this.#write(sendsReturn ? typed.replaceAll('\n', '\r') : typed);
   }
@@ -207,7 +207,7 @@ export class ForeignLine {
     const { screen, line } = this.#tab;
     const isTakenBack = () => screen.textBeforeCursor === prompt || line.prompt !== undefined;
     const height = wireCommand.split('\n').length;
-    screen.linesAreTakenBack();
+    screen.signs.linesAreTakenBack();
     // It takes one key to empty a line, and one to join that with the line above.
     this.#write(CUT_TO_START.repeat(2 * height + 1));
     // One that fills the screen has driven the prompt out, which is not drawn anew by itself.

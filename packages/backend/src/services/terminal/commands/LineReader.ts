@@ -29,7 +29,7 @@ export function whoReadsNext(
     ? !isPrompt || !screen.isEmptyBelowCursor
     : asksQuestion(screen.textAtCursor);
   if (isProgram && !isBegun) return 'program';
-  if (screen.isEditingLine || screen.isAtMarkedPrompt) return 'line editor';
-  const isBusy = !isPrompt && !isAwaited && !isBegun && (state.isRunning || screen.hasLineEditor);
+  if (screen.isEditingLine || screen.signs.isAtMarkedPrompt) return 'line editor';
+  const isBusy = !isPrompt && !isAwaited && !isBegun && (state.isRunning || screen.signs.hasLineEditor);
   return isBusy ? 'program' : 'plain reader';
 }

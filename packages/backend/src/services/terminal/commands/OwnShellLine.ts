@@ -98,7 +98,7 @@ export class OwnShellLine {
       ? this.#takeLine(this.#keys.begin) + this.#keys.write(command.task.command, screen.cursorColumn)
       : undefined;
     const typed = this.#typed(command.task.command);
-    const capture = screen.captureNextLine();
+    const capture = screen.signs.captureNextLine();
     if (this.#tab.record.remoteOs === 'windows') capture.awaitsPainting(typed.wireCommand);
     command.typed('own shell', keys ? command.task.command : typed.wireCommand, capture);
     if (!keys) {
@@ -155,7 +155,7 @@ export class OwnShellLine {
     const isRead = () => screen.isEditingLine || state.readsKeys || state.isRunning || isCutOff;
     if (state.language === 'powershell' && this.#hasKeys) {
       await screen.until(isRead, PROMPT_LIMIT_MS, signal);
-    } else if (screen.hasLineEditor) {
+    } else if (screen.signs.hasLineEditor) {
       await screen.until(isRead, EDITOR_LIMIT_MS, signal);
       await screen.until(
         () => isRead() || (!line.hasPendingText && line.isAtShellPrompt),

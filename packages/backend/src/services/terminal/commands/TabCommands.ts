@@ -181,7 +181,7 @@ export class TabCommands {
   noteInput(input: string): void {
     if (this.#active) this.#unreportedEnds.beforeInput(this.#active);
     const endsLine = this.shell.line.noteInput(input);
-    this.#screen.noteInput(input);
+    this.#screen.signs.noteInput(input);
     const command = this.#active;
     if (!endsLine || !command?.isTyped || command.reader === 'prompt file') return;
     // An unknown shell has not taken the command, and what it takes from now on may be this input.

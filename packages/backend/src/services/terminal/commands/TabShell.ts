@@ -80,7 +80,7 @@ export class TabShell {
 
   ended(): void {
     this.#hasSession = false;
-    this.#tab.screen.leaveLineEditor();
+    this.#tab.screen.signs.leaveLineEditor();
   }
 
   /** Resolves when a command can be typed, with who will read it. Fails when it would come to the wrong place. */
@@ -178,7 +178,7 @@ export class TabShell {
         screen.isEditingLine ||
         this.line.prompt !== undefined);
     // Where one has edited a line, whatever runs now was typed there.
-    const isHandedOver = () => this.#hasSession && screen.hasLineEditor;
+    const isHandedOver = () => this.#hasSession && screen.signs.hasLineEditor;
     await screen.until(hasStarted, isHandedOver() ? HANDED_OVER_LIMIT_MS : START_UP_LIMIT_MS, signal);
     if (!hasStarted() && !isHandedOver() && !signal.aborted) throw new RefusedCommand(STILL_STARTING);
   }
@@ -207,7 +207,7 @@ export class TabShell {
   #busyText(): string {
     // The console of Windows paints the line later than the shell reports it.
     const isShown = this.state.isRunning && !this.isWindows;
-    const line = isShown && withoutPrompt(this.#tab.screen.runningLine);
+    const line = isShown && withoutPrompt(this.#tab.screen.signs.runningLine);
     const name = line ? `"${line}"` : 'a program';
     return (
       `The terminal tab runs ${name}, which does not ask for a command: it would take this one as its own input. ` +

@@ -25,6 +25,6 @@ export function findLineSystems(
   function isReadByOther(): boolean {
     if (reader === 'own shell' || reader === 'prompt file') return false;
     if (isPowerShell) return state.hasPrompted;
-    return begun.test(screen.runningLine) || WINDOWS_PROMPT.test(screen.lineBeforeCursor);
+    return begun.test(screen.signs.runningLine) || WINDOWS_PROMPT.test(screen.lineBeforeCursor);
   }
 }

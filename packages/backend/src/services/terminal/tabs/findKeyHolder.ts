@@ -27,7 +27,7 @@ export async function findKeyHolder(tab: TerminalTab): Promise<KeyHolder | undef
     program: compactSingleLine(line, MAX_LENGTH),
     takesCommands: reader !== 'program',
   });
-  const typed = state.isRunning ? withoutPrompt(screen.runningLine) : '';
+  const typed = state.isRunning ? withoutPrompt(screen.signs.runningLine) : '';
   const running = backend.getForegroundCommand?.(record.ptyId) ?? '';
   const program = (await readActivity(tab))?.program;
   const isStartedHere = !typed || isShellName(typed.split(' ', 1)[0]!);
