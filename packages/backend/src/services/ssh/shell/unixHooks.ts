@@ -115,7 +115,7 @@ export function buildPowerShellScript(number: number): string {
 
 /** Whether PowerShell greets its user, or shows its own prompt. */
 export function isPowerShell(output: string): boolean {
-  return /^(?:\x1b=)?PowerShell \d|^PS .*> /m.test(stripTerminalControlSequences(output));
+  return /^(?:\x1b=)*PowerShell \d|^PS .*> /m.test(stripTerminalControlSequences(output));
 }
 
 /** Whether the hook line has asked for the script. */
