@@ -19,7 +19,8 @@ for (const isRemote of [false, true]) {
     assert.equal(await holder(), undefined);
     await type('exit\r', /exit\n.*[$#]$/);
 
-    const login = `ssh -o StrictHostKeyChecking=no -p ${other.port} alice@${other.host}`;
+    const options = '-o StrictHostKeyChecking=no -o ServerAliveInterval=30 -o ConnectTimeout=20';
+    const login = `ssh ${options} -p ${other.port} alice@${other.host}`;
     await type(`clear; alias db='${login}'\r`, /^.*[$#]$/);
     await type('db\r', /password:$/);
     await type(`${other.password}\r`, /password:\s+(?:.*\n)*.*[$#]$/);

@@ -4,8 +4,8 @@ import { withoutPrompt } from '../shell/prompts.ts';
 import type { ShellActivity } from '../shellActivity.ts';
 import type { TerminalTab } from './TerminalTab.ts';
 
-/** A line with a whole script in it says no more than its beginning. */
-const MAX_LENGTH = 80;
+/** Room for a login with its options and the long name that a cloud gives a machine, but not for a whole script. */
+const MAX_LENGTH = 300;
 
 export interface KeyHolder {
   /** Its command line, or its name where no more is known. */
