@@ -57,6 +57,19 @@ test('what an interrupted installation has left is installed anew', (t) => {
   assert.equal(node.trim(), process.version);
 });
 
+test('the program also starts when its packages have replaced the Node.js by which they were updated', (t) => {
+  const { clone, write } = makeClone(t);
+  symlinkSync(join(nodeFolder, 'node_modules'), join(clone, 'scripts/node/node_modules'));
+  write(
+    'scripts/chooseHost.mjs',
+    `import { execFileSync } from 'node:child_process'; execFileSync(process.execPath, ['-p', '"started"'], { stdio: 'inherit' });`,
+  );
+  const former = join(clone, 'node_modules/node/node');
+  cpSync(process.execPath, former);
+  const started = execFileSync(former, ['scripts/start.mjs'], { cwd: clone, encoding: 'utf8' });
+  assert.match(started, /^started$/m);
+});
+
 test('a full disk is called so, and what npm takes for installed then does not stay', (t) => {
   const { clone, write, setUp } = makeClone(t);
   // npm's own words and deeds on a full disk.
