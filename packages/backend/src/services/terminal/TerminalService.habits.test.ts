@@ -606,3 +606,13 @@ zle -N zle-line-init; zle -N zle-line-finish; ${long}`,
   ] as const)
     assert.deepEqual(await run(command), [output, UNKNOWN], command);
 });
+
+test('an old bash takes no marked pastes that a program has left on', {
+  skip: lacks('bash-4.2'),
+}, async (t) => {
+  const { service, run, type } = await openShellTab(t, { shell: 'bash-4.2' });
+  assert.deepEqual(await run(String.raw`printf '\033[?2004hout'; (exit 3)`), ['out', 3]);
+  await type('echo typed\r', /^typed$/m);
+  assert.doesNotMatch(JSON.stringify(await service.getScreen('tab')), /\?2004;/);
+  assert.deepEqual(await run('echo next'), ['next', 0]);
+});

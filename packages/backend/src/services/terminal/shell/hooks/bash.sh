@@ -114,6 +114,8 @@ __korvash_precmd() {
     __korvash_holds=1
     [[ -n ${BLE_ATTACHED-} ]] || __korvash_hold_lines
   fi
+  # A program whose connection was cut may have left pastes marked, which only newer versions set right.
+  ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 500)) || builtin printf '\033[?2004l'
   __korvash_report "$status"
   return $ec
 }
