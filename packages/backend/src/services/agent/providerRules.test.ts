@@ -86,6 +86,24 @@ test('a gateway that knows only the older interface has the model answer without
   assert.equal(model.refusals.length, refusals, 'it is refused once');
 });
 
+test('a model thinks again after an account that was closed for a while', async (t) => {
+  let isClosed = true;
+  const provider: Provider = {
+    ...openAi,
+    refuse: (body, path) =>
+      openAi.refuse(body, path) ??
+      (isClosed ? refuse('Your account is not active.', { status: 403 }) : undefined),
+  };
+  const { host, model } = await startAgentHost(t, { model: { provider } });
+  await host.gateway.dispatchTask('chat', 'Hello?');
+  assert.match(host.eventsOf('chat', 'error')[0]!.message, /account is not active/);
+  isClosed = false;
+  model.expect('Yes.');
+  await host.gateway.dispatchTask('chat', 'Are you there?');
+  assert.equal(host.storedMessages('chat').at(-1)?.data.content, 'Yes.');
+  assert.equal(model.mainRequests.at(-1)?.body.reasoning_effort, undefined);
+});
+
 test('a model that has thought for its whole answer gets more room, and has it from then on', async (t) => {
   const provider: Provider = {
     ...together,

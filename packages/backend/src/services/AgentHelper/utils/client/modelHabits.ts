@@ -98,8 +98,12 @@ export class ModelHabits {
       );
       return true;
     }
+    if (this.#room === undefined || !/max_(\w+_)?tokens/.test(message)) {
+      // What has not helped was no lesson: a closed account refuses each way of asking.
+      this.known = this.#proven;
+      return false;
+    }
     // More than the model ever says, or than the conversation leaves.
-    if (this.#room === undefined || !/max_(\w+_)?tokens/.test(message)) return false;
     this.#maxRoom = Math.floor(this.#room / 2);
     this.#room = this.#maxRoom < MIN_ROOM_TOKENS ? undefined : this.#maxRoom;
     return true;
