@@ -86,6 +86,28 @@ test('a gateway that knows only the older interface has the model answer without
   assert.equal(model.refusals.length, refusals, 'it is refused once');
 });
 
+test('a model that only the newer interface knows is asked by it, as is one at that address', async (t) => {
+  const refusals: [message: string, path?: string][] = [
+    ['This model is only supported in v1/responses and not in v1/chat/completions.'],
+    ['This is not a chat model and thus not supported in the v1/chat/completions endpoint.'],
+    ['The chatCompletion operation does not work with the specified model, gpt.'],
+    ['Resource not found', '/responses'],
+  ];
+  for (const [message, path = ''] of refusals) {
+    const provider: Provider = {
+      ...openAi,
+      refuse: (body, asked) =>
+        asked.endsWith('/responses') ? openAi.refuse(body, asked) : refuse(message, { status: 404 }),
+    };
+    const { host, model } = await startAgentHost(t, { model: { provider } });
+    const [main] = host.settingsService.getSettings().models.items;
+    host.changeSettings({ models: { items: [{ ...main!, baseUrl: model.baseUrl + path }] } });
+    model.expect('Hello.');
+    await host.gateway.dispatchTask('chat', 'Hello?');
+    assert.equal(host.storedMessages('chat').at(-1)?.data.content, 'Hello.', message);
+  }
+});
+
 test('a model thinks again after an account that was closed for a while', async (t) => {
   let isClosed = true;
   const provider: Provider = {

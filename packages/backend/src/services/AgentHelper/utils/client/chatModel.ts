@@ -67,13 +67,16 @@ export class ChatModel {
     this.#settings = { ...settings, apiKey };
     this.#endpoint = readEndpoint(this.model, settings.baseUrl, apiKey);
     this.#origin = nameOrigin(this.model, this.#endpoint.baseURL, apiKey);
-    this.#habits = habitsOf(this.#origin);
+    this.#habits = habitsOf(this.#origin, this.#endpoint.byResponses);
     this.#tools = tools;
     this.#toolChoice = toolChoice;
   }
 
   /** The library has hundreds of files, which are read for the first request and not at every start. */
   async #connect(): Promise<OpenAI> {
+    if (!/^https?:\/\//i.test(this.#endpoint.baseURL)) {
+      throw new Error('The address of the model must begin with "http://" or "https://".');
+    }
     const { OpenAI } = await import('openai');
     return new OpenAI({
       apiKey: this.#settings.apiKey,

@@ -6,6 +6,8 @@ export interface ModelEndpoint {
   headers: Record<string, string>;
   /** Fields of every request. */
   fields: Record<string, unknown>;
+  /** The address is that of the Responses interface, beside which there may be no other. */
+  byResponses: boolean;
 }
 
 export function readEndpoint(model: string, baseUrl: string | undefined, apiKey: string): ModelEndpoint {
@@ -17,6 +19,7 @@ export function readEndpoint(model: string, baseUrl: string | undefined, apiKey:
     headers: isAzure ? { 'api-key': apiKey } : {},
     // Claude keeps what it has read only where it is asked to, and reading it anew costs ten times as much.
     fields: isClaudeByOpenRouter ? { cache_control: { type: 'ephemeral' } } : {},
+    byResponses: /\/responses\/*(\?|$)/i.test(baseUrl?.trim() ?? ''),
   };
 }
 

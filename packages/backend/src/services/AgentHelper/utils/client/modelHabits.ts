@@ -15,7 +15,12 @@ interface Habit {
 /** What Google takes for the signature of a call that another model has made. */
 const NO_SIGNATURE = 'skip_thought_signature_validator';
 
-const BY_RESPONSES: Habit = { refusal: /use \/v1\/responses/i, change: toResponsesRequest };
+/** Some models are known only to this interface, and say so in other words. */
+const BY_RESPONSES: Habit = {
+  refusal:
+    /use \/v1\/responses|supported in (the )?v1\/(responses|chat)|chatCompletion operation does not work/i,
+  change: toResponsesRequest,
+};
 
 /** In the order in which they change a request. */
 const HABITS: readonly Habit[] = [
@@ -63,13 +68,17 @@ const MIN_ROOM_TOKENS = 4096;
 /** How an endpoint wants to be asked for a model, as far as its answers have told. */
 export class ModelHabits {
   /** A new list with every lesson, so that each request can tell which it has followed. */
-  known: readonly Habit[] = [];
+  known: readonly Habit[];
   /** Those of the latest request that was accepted: a later failure is none of theirs. */
-  #proven: readonly Habit[] = [];
+  #proven: readonly Habit[];
   /** The tokens for an answer, where the endpoint gives too few unless it is asked for more. */
   #room: number | undefined;
   /** More than these were refused. */
   #maxRoom = Infinity;
+
+  constructor(byResponses = false) {
+    this.known = this.#proven = byResponses ? [BY_RESPONSES] : [];
+  }
 
   apply(request: ModelRequest): ModelRequest | ResponsesRequest {
     const hasRoom = request.max_tokens !== undefined || request.max_completion_tokens !== undefined;
@@ -125,8 +134,8 @@ export class ModelHabits {
 
 const habitsByOrigin = new Map<string, ModelHabits>();
 
-export function habitsOf(origin: string): ModelHabits {
-  const habits = habitsByOrigin.get(origin) ?? new ModelHabits();
+export function habitsOf(origin: string, byResponses: boolean): ModelHabits {
+  const habits = habitsByOrigin.get(origin) ?? new ModelHabits(byResponses);
   habitsByOrigin.set(origin, habits);
   return habits;
 }
