@@ -14,7 +14,7 @@ export interface TcpRelay {
 }
 
 /** A stretch of network before a server on this machine: slow by `delayMs` each way, and breakable. */
-export async function startTcpRelay(targetPort: number, { delayMs = 0 } = {}): Promise<TcpRelay> {
+export async function startTcpRelay(targetPort: number, { delayMs = 0, port = 0 } = {}): Promise<TcpRelay> {
   const sockets = new Set<Socket>();
   let accepted = 0;
   const server = createServer({ allowHalfOpen: true, noDelay: true }, (near) => {
@@ -32,7 +32,7 @@ export async function startTcpRelay(targetPort: number, { delayMs = 0 } = {}): P
       });
       (delayMs > 0 ? source.pipe(delayed(delayMs)) : source).pipe(target);
     }
-  }).listen(0, '127.0.0.1');
+  }).listen(port, '127.0.0.1');
   await once(server, 'listening');
 
   const cut = () => {

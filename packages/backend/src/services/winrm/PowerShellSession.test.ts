@@ -6,6 +6,7 @@ import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { lacks } from '@tovrel/testing/lacks.ts';
+import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { openWinrmTab, winrmTabConfig } from '@tovrel/testing/wsman/openWinrmTab.ts';
 import { startWinrmHost } from '@tovrel/testing/wsman/startWinrmHost.ts';
@@ -136,6 +137,22 @@ test('a script runs once, whatever happens to its runspace', { skip }, async (t)
   await greets();
   backend.kill(id);
   await gateway.until(() => gateway.openShells === 0);
+});
+
+test('a runspace keeps what it holds while the way to its host is cut', { skip }, async (t) => {
+  const host = await startWinrmHost(t);
+  const relay = await startTcpRelay(host.port);
+  const { port } = relay;
+  const { run } = await openWinrmTab(t, { ...host, port }, { ...PSRP, auth: 'ntlm' });
+  await run('$count = 1');
+  // Nothing here has had the time to hear of it.
+  relay.cut();
+  assert.equal((await run('($count++); $count')).stdout, '1\n2\n');
+  await relay.close();
+  await assert.rejects(run('$count++'), { code: 'ECONNREFUSED' });
+  const laterRelay = await startTcpRelay(host.port, { port });
+  t.after(() => laterRelay.close());
+  assert.equal((await run('$count')).stdout, '2\n');
 });
 
 test('a command does not run elsewhere when the directory of its tab is gone', { skip }, async (t) => {

@@ -5,7 +5,6 @@ import { createServer as createHttpsServer } from 'node:https';
 import { type AddressInfo, connect, type Server } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { createServer as createTlsServer, getCACertificates, setDefaultCACertificates } from 'node:tls';
-import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { lacks } from '@tovrel/testing/lacks.ts';
 import { createCertificate } from '@tovrel/testing/network/createCertificate.ts';
 import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
@@ -64,9 +63,8 @@ test('a login lasts as long as its connection, and requests that overlap have on
   await pings(3);
   await pings(3);
   assert.equal(relay.accepted, 3);
+  // Nothing here has had the time to hear of the loss.
   relay.cut();
-  // The loss shows once it has been heard of here.
-  await waitFor('a new login', () => transport.ping().catch((error: Error) => LET_IN.test(error.message)));
   await pings(3);
   assert.equal(relay.accepted, 6);
 });

@@ -64,6 +64,7 @@ export class WinHttpAuth {
   async post(envelope: string): Promise<WinHttpResponse> {
     const line = this.#resting.pop() ?? this.#openLine();
     try {
+      await line.connection.leaveIfDoubtful();
       const { status, body } = await this.#postOn(line, Buffer.from(envelope));
       return { status, body: body.toString() };
     } finally {

@@ -1,11 +1,15 @@
 import http from 'node:http';
 import https from 'node:https';
 import type { Socket } from 'node:net';
+import { setImmediate } from 'node:timers/promises';
 import { TLSSocket } from 'node:tls';
 import { createChannelBinding } from './ntlm.ts';
 
-/** Hosts close connections that rest for about two minutes; one that is closed under a request loses the request. */
-const REST_LIMIT_MS = 60_000;
+/**
+ * A connection that rests may be lost without a word: to a firewall, a new address, the host's own limit. The request that
+ * finds out is lost, too, and nobody can say whether the host has read it.
+ */
+const REST_LIMIT_MS = 5000;
 /** Hosts keep to the envelope size that they are told, half a megabyte at most. */
 const MAX_ANSWER_BYTES = 8_000_000;
 /** How many times as long as a connection may stay silent an exchange may take, however little comes at a time. */
@@ -33,6 +37,7 @@ export class WinHttpConnection {
   readonly #endpoint: WinHttpEndpoint;
   readonly #agent: http.Agent;
   #socket: Socket | undefined;
+  #answeredAt = 0;
 
   constructor(endpoint: WinHttpEndpoint) {
     this.#endpoint = endpoint;
@@ -47,6 +52,17 @@ export class WinHttpConnection {
   /** What carries the next request, as long as it is still the one that has carried the last. */
   get socket(): Socket | undefined {
     return this.#socket?.destroyed ? undefined : this.#socket;
+  }
+
+  /** Leaves a connection on which a request could be lost; the next one opens another. */
+  async leaveIfDoubtful(): Promise<void> {
+    // What the host has closed while this process was busy is heard of in a whole turn of the event loop: from here to
+    // the end of this one, and on to the next one's.
+    await setImmediate();
+    await setImmediate();
+    // The clock on the wall also counts the time in which this machine was asleep.
+    const hasRested = Date.now() - this.#answeredAt > REST_LIMIT_MS;
+    if (hasRested || !this.#socket?.writable) this.#agent.destroy();
   }
 
   /** Ties a login to the TLS connection; there is nothing to tie it to over HTTP. */
@@ -93,6 +109,7 @@ export class WinHttpConnection {
       });
       response.on('end', () => {
         const { statusCode: status = 0, headers } = response;
+        this.#answeredAt = Date.now();
         resolve({ status, headers, body: Buffer.concat(chunks) });
       });
     });

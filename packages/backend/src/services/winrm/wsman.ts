@@ -39,9 +39,10 @@ export class WsmanFault extends Error {
   }
 }
 
-/** True when the host has said that it did not take the command, so that it can be sent again. */
+/** True when the host has not taken the command or was never reached, so that it can be sent again. */
 export function isRefusedCommand(error: unknown): boolean {
-  return error instanceof WsmanFault && error.isRefusedCommand;
+  if (error instanceof WsmanFault) return error.isRefusedCommand;
+  return error instanceof Error && 'syscall' in error && /^(connect|getaddrinfo)$/.test(`${error.syscall}`);
 }
 
 /** The answer to a request that waits for news, or nothing when there was none in the time that the host was given. */
