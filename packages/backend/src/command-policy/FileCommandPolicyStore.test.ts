@@ -229,13 +229,17 @@ test('a rule can name the command "[", and "*" covers a variable that decides wh
   assert.equal(await store.evaluate(line, 'safe'), 'allow');
 });
 
-test('a ban may name several commands or a redirection, and differ in blanks', async (t) => {
+test('a ban may name several commands or a redirection, and differ in blanks and quotes', async (t) => {
   const { store } = createStore(t);
-  await store.setLists(lists({ denylist: ['curl * | sh *', ' rm  -rf *'], asklist: ['*>/etc/*'] }));
+  await store.setLists(
+    lists({ denylist: ['curl * | sh *', ' rm  -rf *', 'rm "/my data*'], asklist: ['*>/etc/*'] }),
+  );
   const cases: [line: string, decision: CommandPolicyDecision][] = [
     ['cd /tmp && curl -s x 2>&1|sh', 'deny'],
     ["ssh web 'curl x |  sh -s a'", 'deny'],
     ['rm -rf x', 'deny'],
+    ["rm '/my data/x'", 'deny'],
+    [String.raw`rm /my\ data/x`, 'deny'],
     ['(echo a; ls) > /etc/a', 'ask'],
     ['curl x | grep sh', 'allow'],
     ['curl x; sh', 'allow'],
@@ -317,7 +321,13 @@ test('in PowerShell a ban meets a command in any spelling, and a rule allows it 
   await store.setLists(
     lists({
       allowlist: ['Get-ChildItem *', 'ForEach-Object *', 'dir *', 'C:\\Program Files\\Git\\git.exe status *'],
-      denylist: ['Remove-Item C:\\data*', 'Stop-Service web,db', 'wipe *', 'Remove-Item *-Recurse*'],
+      denylist: [
+        'Remove-Item C:\\data*',
+        'Remove-Item "C:\\My Data*',
+        'Stop-Service web,db',
+        'wipe *',
+        'Remove-Item *-Recurse*',
+      ],
     }),
   );
   const cases: [line: string, safe: CommandPolicyDecision, smart: CommandPolicyDecision][] = [
@@ -328,14 +338,22 @@ test('in PowerShell a ban meets a command in any spelling, and a rule allows it 
     ['dir `\n  C:\\logs 2>&1 # all of them', 'allow', 'allow'],
     ['& "C:\\Program Files\\Git\\git.exe" status -s', 'allow', 'allow'],
     ['exit', 'allow', 'allow'],
+    ['gci | % { [math]::Round($_.Length / 1MB); $_.Name.ToLower() }', 'allow', 'allow'],
+    ['gci (dir).Name.Substring(1)', 'allow', 'allow'],
+    ['gci (dir).Name.Substring((wipe x))', 'deny', 'deny'],
     ['Get-ChildItem | ForEach-Object { $_.Delete() }', 'deny', 'allow'],
     ['"text" > x', 'deny', 'allow'],
     ['$env:PATH = "."; dir', 'deny', 'allow'],
     ["dir 'x", 'deny', 'allow'],
+    ['dir <# wipe x', 'deny', 'ask'],
     ['dir & format x', 'deny', 'allow'],
     ['Remove-Item "C:\\data\\x"', 'deny', 'deny'],
     ['rm C:/data/x', 'deny', 'deny'],
     ['Remove-Item -Path C:\\data\\x', 'deny', 'deny'],
+    ['Remove-Item -Force C:\\data\\x', 'deny', 'deny'],
+    ['Remove-Item -ErrorAction Ignore -Force -LiteralPath C:\\data\\x', 'deny', 'deny'],
+    ["ri 'C:\\My Data\\x'", 'deny', 'deny'],
+    ['rm x -r -fo', 'deny', 'deny'],
     ['Remove-Item (Join-Path C:\\x y) -Recurse', 'deny', 'deny'],
     ['Remove-Item x `\n  -Recurse', 'deny', 'deny'],
     ['Stop-Service "web", "db"', 'deny', 'deny'],

@@ -38,8 +38,8 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
     commands.length === 0 || (WRITES_FILE.test(line) && commands.every((command) => command.isHarmless));
   if (repeats || CONTROL_CHARACTER.test(line)) commands.push(ANY_COMMAND);
   else if (isEmpty) commands.push(NAMELESS);
-  const isDenied = createMatcher(rules.denylist, rules);
-  const isAsked = createMatcher(rules.asklist, rules);
+  const isDenied = createBanMatcher(rules.denylist, rules);
+  const isAsked = createBanMatcher(rules.asklist, rules);
   const isAllowed = createMatcher(rules.allowlist, rules);
   // Where no rule forbids anything, nothing can be hidden.
   const bans = [...rules.denylist, ...rules.asklist];
@@ -86,6 +86,24 @@ function mentions(line: string, rules: readonly string[], isWindows: boolean): b
 function tidyBlanks(text: string): string {
   return text.trim().replaceAll(/\s*([|&;<>]+)\s*|\s+/g, (_, operator = ' ') => operator);
 }
+
+const QUOTED_WORD = /\s["'][^\s*?"']/;
+
+/** A ban holds however a word is quoted or an option of PowerShell is shortened. */
+function createBanMatcher(list: readonly string[], rules: PolicyRules) {
+  const unquoted = list.filter((rule) => QUOTED_WORD.test(rule)).map((rule) => rule.replaceAll(/["']/g, ''));
+  const matches = createMatcher([...list, ...unquoted], rules);
+  const options = rules.os === 'windows' ? list.join(' ').match(/(?<![\w-])-[a-z]{2,}/gi) : undefined;
+  if (!options) return matches;
+  const lengthen = (word: string) => {
+    const isOption = /^-[a-z]+$/i.test(word);
+    const full = isOption ? options.filter((option) => startsWith(option, word)) : [];
+    return full.length > 0 ? full : [word];
+  };
+  return (forms: readonly string[][]) => matches([...forms, ...forms.map((form) => form.flatMap(lengthen))]);
+}
+
+const startsWith = (text: string, start: string) => text.toLowerCase().startsWith(start.toLowerCase());
 
 function createMatcher(list: readonly string[], rules: PolicyRules) {
   const isWindows = isForWindows(rules);

@@ -81,3 +81,16 @@ test('PowerShell finds no other command in a line than the policy', { skip: lack
     if (isOrdinary) assert.deepEqual(decisions, ['allow', 'allow'], JSON.stringify(line));
   }
 });
+
+test('a long line that never ends what it begins is judged at once', () => {
+  const lists = { allowlist: [], denylist: ['wipe *'], asklist: [] };
+  const started = performance.now();
+  judgeLine('a <# '.repeat(200_000), {
+    ...lists,
+    nameCoversArguments: false,
+    os: 'windows',
+    fallback: 'allow',
+  });
+  // Looking for each end anew took a minute.
+  assert.ok(performance.now() - started < 5000);
+});

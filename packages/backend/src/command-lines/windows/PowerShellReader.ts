@@ -42,6 +42,7 @@ import {
   VARIABLE,
   VERBATIM,
 } from './powerShellSigns.ts';
+import { cmdletOf } from './windowsNames.ts';
 
 /** Nobody writes so many blocks and brackets into each other. */
 const MAX_DEPTH = 100;
@@ -50,6 +51,13 @@ const MAX_DEPTH = 100;
 const DRIVE = /^\$\{?(env|alias|function):(\w+)/i;
 
 const NAME_OF_FIRST = /^-(computername|filepath|id|identity|literalpath|name|path)$/i;
+/** Options of many commands whose value is the next word. */
+const TAKES_VALUE = /^-(ea|erroraction|exclude|filter|include)$/i;
+
+/** Methods of texts, numbers and times that change nothing, and that no other object has for something else. */
+const ONLY_CALCULATES =
+  /(\[(system\.)?math\]::\w+|\.(add(days|hours|minutes|months|seconds|years)|contains|(ends|starts)with|indexof|pad(left|right)|split|substring|to(lower|string|upper)|trim(end|start)?))$/i;
+const MAX_CALCULATION_NAME = 40;
 
 /** Also a control character, which PowerShell leaves out where it compares names. */
 const ESCAPE = /^`([0abefv]|(?=.))/s;
@@ -74,7 +82,9 @@ export class PowerShellReader {
   constructor(text: string) {
     this.#text = text;
     this.#readStatements();
-    if (this.#position < text.length) this.commands.push(HIDDEN_COMMAND);
+    // A comment without an end takes what is typed next, too.
+    const isOpen = text.lastIndexOf('<#') > text.lastIndexOf('#>');
+    if (isOpen || this.#position < text.length) this.commands.push(HIDDEN_COMMAND);
   }
 
   #meets(expected: RegExp): boolean {
@@ -163,7 +173,7 @@ export class PowerShellReader {
     do {
       if (this.#meets(POSSIBLE_END)) this.commands.push(HIDDEN_COMMAND);
       const isCall = this.#meets(OPENING) && /(\.|::)\w+$/.test(this.#text.slice(start, this.#position));
-      if (isCall) this.commands.push(NAMELESS);
+      if (isCall) this.#noticeCall();
       meant += this.#readValue(this.#position === start) ?? this.#take(LETTERS)!.replace(ESCAPE, '');
       // To newer versions, this is a letter of the name.
       if (isName && this.#meets(/>/y)) this.commands.push(HIDDEN_COMMAND);
@@ -185,13 +195,19 @@ export class PowerShellReader {
       if (this.#take(ASSIGNMENT)) this.#readAssigned(this.#text.slice(start, this.#position));
       else if (this.#take(IN)) this.#readPart();
       else if (this.#take(MEMBER)) {
-        if (this.#meets(OPENING)) this.commands.push(NAMELESS);
+        if (this.#meets(OPENING)) this.#noticeCall();
       } else if (!this.#readOperand() && !this.#take(OPERATOR)) {
         this.commands.push(HIDDEN_COMMAND);
         this.#readCommand();
       }
       if (isBlock) return;
     }
+  }
+
+  /** A method, whose name has just been read, may do anything. */
+  #noticeCall(): void {
+    const name = this.#text.slice(Math.max(0, this.#position - MAX_CALCULATION_NAME), this.#position);
+    if (!ONLY_CALCULATES.test(name)) this.commands.push(NAMELESS);
   }
 
   #readOperand(): boolean {
@@ -267,7 +283,8 @@ function toCommands(words: readonly Word[]): LineCommand[] {
   const [name, ...rest] = words.map((word) => word.written);
   // Quotes that only a path with blanks needs are none of the name. Others would be taken for its first argument.
   const isPath = /^([a-z]:|\.{0,2})[\\/]|^\S*$/i.test(meant[0]!);
-  const written = [[isPath ? meant[0]! : name!, ...rest]];
+  const shownName = isPath ? meant[0]! : name!;
+  const written = [shownName, cmdletOf(shownName) ?? []].flat().map((one) => [one, ...rest]);
   // What a block does is found in it, and "ETX" is Ctrl+C, as the keys are named that the agent types.
   const isHarmless = name!.startsWith('{') || meant.join(' ') === 'ETX';
   const command = { written, input: () => [], isHarmless };
@@ -275,10 +292,20 @@ function toCommands(words: readonly Word[]): LineCommand[] {
     meant,
     // Programs get the items of a list as words.
     meant.flatMap((word) => word.split(',')),
-    // The first argument needs no name.
-    meant.filter((word, index) => index !== 1 || !NAME_OF_FIRST.test(word)),
+    cmdletOf(meant[0]!) ? withFirstAhead(meant) : meant,
   ];
-  return readings
-    .filter((reading, index) => index === 0 || reading.length !== meant.length)
-    .map((reading) => ({ ...command, meant: reading }));
+  return [...new Map(readings.map((reading) => [reading.join('\0'), reading])).values()].map((reading) => ({
+    ...command,
+    meant: reading,
+  }));
+}
+
+/** The first argument of a cmdlet needs no name, and may stand behind options. */
+function withFirstAhead([name, ...words]: readonly string[]): string[] {
+  const option = words.findIndex((word) => NAME_OF_FIRST.test(word));
+  const isFirst = (word: string, index: number) =>
+    option < 0 ? !word.startsWith('-') && !TAKES_VALUE.test(words[index - 1] ?? '') : index === option + 1;
+  const first = words.findIndex(isFirst);
+  const others = words.filter((_, index) => index !== first && index !== option);
+  return [name!, ...words.slice(first, first + 1), ...others];
 }

@@ -15,8 +15,8 @@ const BOUNDARY = String.raw`(?:$|${BLANK}|[\n;|&,(){}])`;
 const pattern = (parts: TemplateStringsArray, ...values: string[]) =>
   new RegExp(String.raw(parts, ...values), 'iuy');
 
-/** Also the end of a line that goes on in the next one, and comments. */
-export const BLANKS = pattern`(?:${BLANK}|${ESCAPE}(?:${BLANK}|\n)|<#${ANY}*?#>|#[^\n]*)+`;
+/** Also the end of a line that goes on in the next one, and comments. One without an end takes all that follows. */
+export const BLANKS = pattern`(?:${BLANK}|${ESCAPE}(?:${BLANK}|\n)|<#${ANY}*?(?:#>|$)|#[^\n]*)+`;
 export const BETWEEN_STATEMENTS = pattern`(?:${BLANKS.source}|[\n;])*`;
 export const END_OF_STATEMENTS = pattern`$|[)\]}]`;
 export const END_OF_COMMAND = pattern`$|[\n;|&)\]}]`;

@@ -141,3 +141,12 @@ const NAMES = new Map(SAME_COMMANDS.flatMap((names) => names.map((name) => [name
 export function windowsNames(name: string): readonly string[] {
   return NAMES.get(name) ?? [name];
 }
+
+/** Newer versions run programs by these names. */
+const ALSO_PROGRAMS = /^(curl|sc|wget)$/;
+
+/** The cmdlet that PowerShell surely runs by the name, if it is one. */
+export function cmdletOf(name: string): string | undefined {
+  const cmdlet = ALSO_PROGRAMS.test(name.toLowerCase()) ? '' : windowsNames(name.toLowerCase())[0]!;
+  return /^[a-z]+-[a-z]+$/.test(cmdlet) ? cmdlet : undefined;
+}
