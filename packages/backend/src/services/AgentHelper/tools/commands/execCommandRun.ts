@@ -51,13 +51,13 @@ export class CommandReport {
     return this.#noteNewShell() + noteCommandPlace(this.#tab);
   }
 
-  /** Answers the tool's answer: the output, behind what there is to note. */
+  /** Answers the tool's answer: the output, behind what there is to note. The chat view has the output alone. */
   finish(
     output: string,
     end: Pick<TerminalCommandResult, 'exitCode' | 'unseen'>,
     movedToBackground = false,
   ): string {
-    return this.#end(this.note() + output, end, movedToBackground);
+    return this.note() + this.#end(output, end, movedToBackground);
   }
 
   /** Shows a command that was never typed as a failed one. */

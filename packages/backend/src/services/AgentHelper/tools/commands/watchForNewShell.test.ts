@@ -6,7 +6,7 @@ import { runCommand } from '../terminalTools.ts';
 
 test('the first result of a shell that has taken the place of another one says so, with the directory', async (t) => {
   const { terminalService, tab, directory } = await openBashTab(t);
-  const { context } = createToolContext(terminalService);
+  const { context, records } = createToolContext(terminalService);
   const run = (command: string) => runCommand({ tabIdOrName: 'Local', command }, context);
   assert.doesNotMatch(await run('cd /; export LOST=1; echo first'), /Note/);
   terminalService.write(tab.id, 'exit\r');
@@ -18,5 +18,6 @@ test('the first result of a shell that has taken the place of another one says s
     ),
   );
   assert.match(answer, /^lost:$/m);
+  assert.doesNotMatch(JSON.stringify(records.events), /Note/, 'the card in the chat shows the output alone');
   assert.doesNotMatch(await run('pwd'), /Note/);
 });
