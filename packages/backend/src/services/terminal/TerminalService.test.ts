@@ -234,6 +234,18 @@ test('a tab is connected again as its saved connection stands now', async () => 
   service.kill(id);
 });
 
+test('the greeting stands above a prompt that has not reached the screen yet', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { service, localBackend } = create();
+  await service.createTerminal(local('a'));
+  t.after(() => service.kill('a'));
+  localBackend.session.print('vm$ ');
+  t.mock.timers.tick(500);
+  // The screen shows the prompt, and then what follows it.
+  for (const _ of ['prompt', 'greeting']) await service.getScreen('a');
+  assert.match(service.getRecentOutput('a'), /^\s*_{5}[^$]*vm\$\s*$/);
+});
+
 test('a tab goes on at another machine only when it is asked to', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const entry = { id: 'e', name: 'web', port: 22, username: 'u', authMethod: 'password' as const };

@@ -148,6 +148,7 @@ export class TerminalTabs {
       // Both place text by the rows that they have counted.
       if (tab.record.remoteOs === 'windows' || tab.commands.shell.state.language === 'powershell') return;
       if (tab.commands.active) setTimeout(show, BANNER_DELAY_MS).unref();
+      else if (!tab.screen.isCurrent) tab.screen.afterWrites(show);
       else tab.output.display(bannerAbove(tab.screen.cursorColumn));
     };
     setTimeout(show, BANNER_DELAY_MS).unref();
