@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { SCREEN } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import type { Locator } from 'playwright-core';
@@ -303,6 +304,24 @@ test('who drags a tab out and types on loses no word while the new window opens'
   const typed = await waitFor('the line', () => readFileSync(join(desktop.home.path, 'typed'), 'utf8'));
   assert.match(typed, /!\n$/);
   assert.ok(typed.length > words.length - FEW_LETTERS, typed);
+});
+
+test('who lets a dragged tab go outside the window types on in it', async (t) => {
+  const { desktop, page, workspace, type } = await startWindow(t, ['chat', 'terminal']);
+  const terminal = await ShownTerminal.open(page);
+  const { move, onScreen } = await screenPointerOf(desktop, page);
+  const { x, y } = onScreen(await pointIn(workspace.tab(terminal.id)));
+  await move({ x, y });
+  await desktop.display.xdotool('mousedown', 1);
+  const preview = page.locator('.drag-overlay__preview');
+  let step = 0;
+  await waitFor('the drag', () => move({ x: x + (step++ % 8), y: y + 200 }).then(() => preview.count()));
+  await move({ x: SCREEN.width - 10, y: SCREEN.height - 10 });
+  await preview.waitFor({ state: 'detached' });
+  await desktop.display.xdotool('mouseup', 1);
+  await page.locator('.drag-overlay').waitFor({ state: 'detached' });
+  await type('echo here');
+  await terminal.shows(/echo here/);
 });
 
 test('a new window takes no keys from where somebody types by then', async (t) => {

@@ -1,7 +1,6 @@
 import { clamp } from '@tovrel/shared/util/clamp.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { action, makeAutoObservable, observableStruct } from 'mobx';
-import { letKeysGo } from '../../shell/kit/settleKeys.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import { clearAllDragStates } from '../../stores/windows/dragState.ts';
 import { COMPACT_TAB_MENU_CLASS } from '../frame/dragAttributes.ts';
@@ -152,7 +151,11 @@ export class DragController {
       );
     }
     // On the element itself: once a move has redrawn the tab elsewhere, the end is told to nothing around it.
-    element.addEventListener('dragend', (end) => this.#handleDragEnd(end as DragEvent), { once: true });
+    element.addEventListener(
+      'dragend',
+      action(() => this.endOwnDrag()),
+      { once: true },
+    );
     document.body.classList.add(SELECTION_SUPPRESSED_CLASS);
     link.postWindowingMessage({ type: 'drag-start', sourceClientId: store.windowClientId, ...carried });
   }
@@ -182,13 +185,6 @@ export class DragController {
       if (zone) dropForeignTabOnZone(this.#with, foreign.tabPayload, zone);
       else if (target) dropForeignTab(this.#with, foreign.tabPayload, target);
     } else if (zone) dropOnZone(this.#with, dragged, zone);
-  }
-
-  #handleDragEnd({ dataTransfer }: DragEvent): void {
-    // A drop in this window has ended the drag before.
-    const isDroppedElsewhere = this.#own !== null && dataTransfer?.dropEffect === 'move';
-    this.endOwnDrag();
-    if (isDroppedElsewhere) letKeysGo();
   }
 
   /** This window's own drag goes on outside the workspace; another window's is let go until it comes back. */

@@ -1,6 +1,7 @@
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { runInAction } from 'mobx';
+import { letKeysGo } from '../../shell/kit/settleKeys.ts';
 import type { AppStore } from '../../stores/AppStore.ts';
 import {
   createWindowingChannel,
@@ -82,7 +83,11 @@ export class WindowLink {
         break;
       case 'tab-moved':
       case 'panel-moved':
-        if (this.#isFromHere(message) && this.#giveUp(message)) this.#closeAfterTransfer(drags);
+        if (!this.#isFromHere(message)) break;
+        // Whoever has dragged it there goes on there. The end of the drag does not tell: the browser takes a drop on
+        // nothing for one that was accepted.
+        letKeysGo();
+        if (this.#giveUp(message)) this.#closeAfterTransfer(drags);
     }
   }
 
