@@ -31,7 +31,9 @@ test('a command runs on a yes, and is refused once the input has ended', async (
   }
   model.expect('That is all.');
 
-  assert.match((await ask('Make three files.', 'y\n')).stdout, /That is all/);
+  const { stdout } = await ask('Make three files.', 'y\n');
+  assert.match(stdout, /That is all/);
+  assert.equal(stdout.match(/^User rejected command: /gm)?.length, 2);
   assert.deepEqual(files.map(existsSync), [true, false, false]);
 });
 

@@ -36,6 +36,9 @@ socket.addEventListener('message', async ({ data }) => {
 async function show(event: AgentEvent): Promise<void> {
   if (event.type === 'say') process.stdout.write(event.content);
   if (event.type === 'command_started') console.log(`\n$ ${event.command}`);
+  // Whoever sees a command takes it for one that has run.
+  if (event.type === 'command_finished' && event.exitCode < 0 && !event.unseen)
+    console.log(event.outputDelta);
   if (event.type === 'alert') console.error(`\n${event.message}`);
   // Only a run that has come to its end publishes its history.
   if (event.type === 'debug_history') failure = undefined;
