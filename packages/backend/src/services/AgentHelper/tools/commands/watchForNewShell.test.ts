@@ -5,16 +5,18 @@ import { until } from '@tovrel/testing/openShellTab.ts';
 import { runCommand } from '../terminalTools.ts';
 
 test('the first result of a shell that has taken the place of another one says so, with the directory', async (t) => {
-  const { terminalService, tab, directory } = await openBashTab(t);
+  const { terminalService, tab } = await openBashTab(t);
   const { context, records } = createToolContext(terminalService);
   const run = (command: string) => runCommand({ tabIdOrName: 'Local', command }, context);
   assert.doesNotMatch(await run('cd /; export LOST=1; echo first'), /Note/);
   terminalService.write(tab.id, 'exit\r');
   await until(() => terminalService.getNewShell(tab.id, context.sessionId) !== undefined);
+  terminalService.write(tab.id, 'cd /tmp\r');
+  await until(() => terminalService.getCwd(tab.id) === '/tmp');
   const answer = await run('cd /usr; echo "lost: $LOST"');
   assert.ok(
     answer.startsWith(
-      `[Note: This tab has a new shell, since its last one has ended. It began in ${directory},`,
+      '[Note: This tab has a new shell, since its last one has ended. The command began in /tmp,',
     ),
   );
   assert.match(answer, /^lost:$/m);

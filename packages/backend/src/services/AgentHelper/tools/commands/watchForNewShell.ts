@@ -12,7 +12,7 @@ export function watchForNewShell(
   return () => {
     if (!newShell?.tell()) return '';
     const where = newShell.directory
-      ? `It began in ${newShell.directory}`
+      ? `The command began in ${newShell.directory}`
       : 'It began in its start directory';
     return `[Note: This tab has a new shell, since its last one has ended. ${where}, and without the variables that were set before.]\n`;
   };
