@@ -79,6 +79,11 @@ export interface WinrmConnectionConfig extends BaseTerminalConfig {
   rejectUnauthorized?: boolean;
 }
 
+/** What reads the lines of such a tab. */
+export function winrmLineSystem({ transport }: Pick<WinrmConnectionConfig, 'transport'>): 'windows' | 'cmd' {
+  return transport === 'psrp' ? 'windows' : 'cmd';
+}
+
 export const SERIAL_PARITIES = ['none', 'even', 'odd'] as const;
 export const SERIAL_FLOW_CONTROLS = ['none', 'xon/xoff', 'rts/cts'] as const;
 

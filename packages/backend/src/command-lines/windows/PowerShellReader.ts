@@ -31,6 +31,7 @@ import {
   OPEN_QUOTE,
   OPENING,
   OPERATOR,
+  PLACEHOLDER,
   PLAIN_BRACKETS,
   POSSIBLE_END,
   REDIRECTION,
@@ -240,6 +241,8 @@ export class PowerShellReader {
       if (lines) return lines.slice(1, -1).join('\n');
       if (this.#take(DOUBLE_HERE_STRING.start)) return this.#readText(DOUBLE_HERE_STRING.end);
     } else if (this.#take(/@/y)) return '@';
+    const placeholder = this.#take(PLACEHOLDER);
+    if (placeholder) return placeholder;
     if (this.#readGroup(GROUP)) return this.#text.slice(start, this.#position);
     // It has no end, and takes what is typed next, too.
     if (this.#meets(OPEN_QUOTE)) this.commands.push(HIDDEN_COMMAND);

@@ -37,6 +37,8 @@ export const CALL = pattern`&(?!&)|\.(?=${BOUNDARY}|\$|${SINGLE}|${DOUBLE})`;
 export const NUMBER = pattern`(?:0x[\da-f]+|(?:\d+(?:\.(?!\.)\d*)?|\.\d+)(?:e[-+]?\d+)?)(?:u?[dlnsy])?(?:[gkmpt]b)?(?=${BOUNDARY}|${DASH}|\.\.|[%*+/!=\]])`;
 export const START_OF_EXPRESSION = pattern`${SINGLE}|${DOUBLE}|[$({[,]|\+(?!=)|@(?:[({]|${SINGLE}|${DOUBLE})|!(?=${BLANK}*[$(!])|${DASH}(?:[-$(\d]|(?:b?not|[ci]?split|join)${BOUNDARY})|${NUMBER.source}`;
 export const VARIABLE = pattern`\$(?:\{[^}]*\}|[\w\p{L}?]+(?::[\w\p{L}]+)?|[$^])|@[\w\p{L}]+`;
+/** What a playbook fills in as a value, and to PowerShell a block that is not run. */
+export const PLACEHOLDER = pattern`\{\{\s*\w+\s*\}\}`;
 export const MEMBER = pattern`(?:\?\.|\.|::)\s*(?:\$?[\w\p{L}]+|${SINGLE}[^'\u2018-\u201b]*${SINGLE}|${DOUBLE}[^"\u201c-\u201e]*${DOUBLE})`;
 /** Types, attributes and plain indices, which hold no commands. */
 export const PLAIN_BRACKETS = pattern`\[(?:[\w\s.,+:*&=-]|\[[\w\s.,]*\])*(?:(?<=\w)\((?:[^(){}${ESCAPE}$#]|\$\w)*\))?\]`;

@@ -1,6 +1,6 @@
 import type { FileWrite } from '@tovrel/shared/desktop/filesystem.ts';
 import type { RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
-import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { type TerminalConfig, winrmLineSystem } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { DirectoryListing } from '@tovrel/shared/terminals/files.ts';
 import { isPathMissingError } from '@tovrel/shared/terminals/isPathMissingError.ts';
 import type { TabScreen } from '@tovrel/shared/terminals/TabScreen.ts';
@@ -254,7 +254,7 @@ export class TerminalService {
   getLineSystems(terminalId: string, lines = ''): (LineSystem | undefined)[] {
     const config = this.getTerminalConfig(terminalId);
     const tab = this.#list.get(terminalId);
-    if (config?.type === 'winrm') return [config.transport === 'psrp' ? 'windows' : 'cmd'];
+    if (config?.type === 'winrm') return [winrmLineSystem(config)];
     return tab ? findLineSystems(tab.commands.shell, this.getRemoteOs(terminalId), lines) : [undefined];
   }
 

@@ -6,6 +6,7 @@ import type {
   SavedSshConnection,
   SavedWinrmConnection,
 } from '@tovrel/shared/settings/settings.ts';
+import { winrmLineSystem } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { nameKey } from '../catalogue/names.ts';
 
@@ -74,6 +75,14 @@ export function nameMachines(scopes: readonly AutomationScope[], settings: Conne
       : resolveScheduledTaskTargets(scope, settings).map(({ name }) => name),
   );
   return [...new Set(names)];
+}
+
+/** By whose rules the machines in the scopes read lines, as far as their saved connections tell; else it is bash's. */
+export function findLineSystems(scopes: readonly AutomationScope[], settings: ConnectionSettings) {
+  const targets = scopes.flatMap((scope) =>
+    isLocalScope(scope) ? [undefined] : resolveScheduledTaskTargets(scope, settings),
+  );
+  return targets.map((target) => (target?.kind === 'winrm' ? winrmLineSystem(target.winrm) : undefined));
 }
 
 /** Tells a target from every other machine: its saved connection may be made to lead elsewhere. */

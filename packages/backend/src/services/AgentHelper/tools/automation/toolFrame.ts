@@ -2,7 +2,11 @@ import type { AutomationScope, Playbook } from '@tovrel/shared/automation/automa
 import type { AutomationManager } from '../../../automation/AutomationManager.ts';
 import { storedSecrets } from '../../../automation/playbooks/variables.ts';
 import { frameLastLines } from '../../../automation/targets/RunFailure.ts';
-import { type ConnectionSettings, nameMachines } from '../../../automation/targets/resolveTargets.ts';
+import {
+  type ConnectionSettings,
+  findLineSystems,
+  nameMachines,
+} from '../../../automation/targets/resolveTargets.ts';
 import { createSecretMasker } from '../../../redaction/secretValues.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { checkCommandsPolicy } from '../commands/commandPolicyCheck.ts';
@@ -42,8 +46,12 @@ export function catalogueTool<Args>(
         ...suppliedSecrets,
         ...storedSecrets(catalogue?.listPlaybooks() ?? []),
       ]);
-      const machines = nameMachines(scopes, settingsFromContext(context));
-      const policy = await checkCommandsPolicy(commands, toolName, context, { machines, show: hide });
+      const settings = settingsFromContext(context);
+      const policy = await checkCommandsPolicy(commands, toolName, context, {
+        machines: nameMachines(scopes, settings),
+        systems: findLineSystems(scopes, settings),
+        show: hide,
+      });
       return policy.message || undefined;
     };
     const answer = catalogue

@@ -22,6 +22,8 @@ interface Question {
   tabs?: readonly ToolTab[];
   /** The same by their names, for machines on which a tab is still to be opened, and for what is not typed into one. */
   machines?: readonly string[];
+  /** What reads the commands there. */
+  systems?: readonly (LineSystem | undefined)[];
   /** What the user and the model read of a command when it differs from what the rules judge. */
   show?: (command: string) => string;
 }
@@ -41,13 +43,14 @@ export async function checkCommandsPolicy(
   commands: readonly string[],
   toolName: string,
   context: ToolExecutionContext,
-  { tabs = [], machines, show = (command) => command }: Question = {},
+  { tabs = [], machines, systems: known = [], show = (command) => command }: Question = {},
 ): Promise<CommandPolicyCheckResult> {
   const { sessionId, messageId, sendEvent, signal, commandPolicyService } = context;
   abortIfNeeded(signal);
   const lines = commands.join('\n');
-  const systems = new Set(tabs.flatMap(({ id }) => context.terminalService.getLineSystems(id, lines)));
-  if (tabs.length === 0) systems.add(undefined);
+  const ofTabs = tabs.flatMap(({ id }) => context.terminalService.getLineSystems(id, lines));
+  const systems = new Set([...ofTabs, ...known]);
+  if (systems.size === 0) systems.add(undefined);
   const asked = new Set<string>();
   for (const os of systems) {
     for (const command of new Set(commands)) {

@@ -7,6 +7,8 @@ import { createTerminalService } from '@tovrel/testing/createTerminalService.ts'
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { NodeSettingsService } from '../../../../adapters/node/NodeSettingsService.ts';
 import { createNodeSettingsBackups } from '../../../../adapters/node/nodeSettingsBackups.ts';
+import { commandPolicyOptions } from '../../../../command-policy/commandPolicyOptions.ts';
+import { FileCommandPolicyStore } from '../../../../command-policy/FileCommandPolicyStore.ts';
 import { AutomationManager } from '../../../automation/AutomationManager.ts';
 import { ConnectionManager } from '../../../settings/ConnectionManager.ts';
 import { automationTools } from './automation.ts';
@@ -151,6 +153,36 @@ test('the catalogue tools change what they are given and nothing else, and show 
   const triggers = automationManager.listTriggers();
   automationManager.markTriggersFired(triggers.map((trigger) => ({ ...trigger, lastFiredAt: 1 })));
   assert.equal(readdirSync(join(directory, 'backups')).length, 1);
+});
+
+test('the policy reads what playbooks and tasks run as the machines in their scope do', async (t) => {
+  const directory = temporaryDirectory(t);
+  const store = new FileCommandPolicyStore(commandPolicyOptions('headless', directory));
+  await store.setLists({ allowlist: ['Get-Process *'], denylist: ['Remove-Item *-Recurse*'], asklist: [] });
+  const windows = { host: 'h', port: 5985, username: 'u', password: 'p', transport: 'psrp' } as const;
+  const { context } = createToolContext(createTerminalService(), {
+    automationManager: new AutomationManager(new NodeSettingsService(directory)),
+    savedWinrmConnections: [{ ...windows, id: 'w', name: 'dc' }],
+    commandPolicyMode: 'safe',
+    commandPolicyService: {
+      evaluate: (...question) => store.evaluate(...question),
+      requestApproval: async () => false,
+    },
+  });
+  const cases: [command: string, answer: RegExp][] = [
+    ['$all = Get-Process -Id {{id}}; if ($all) { gps }', /^Created/],
+    ['Get-Process; rm x -r', /^Command blocked by policy: rm x -r$/],
+  ];
+  for (const [command, answer] of cases) {
+    const create = { action: 'create', name: command, targets: ['dc'] };
+    for (const [tool, args] of [
+      ['manage_playbook', { ...create, steps: [{ kind: 'command', command }] }],
+      ['manage_scheduled_task', { ...create, cron: '0 2 * * *', command }],
+    ] as const) {
+      const { schema, run } = automationTools[tool]!;
+      assert.match(await run(schema.parse(args), context), answer);
+    }
+  }
 });
 
 test('a playbook does not begin when its run was stopped while the policy judged it', async (t) => {
