@@ -101,6 +101,8 @@ test('a model that only the newer interface knows is asked by it, as is one at t
     };
     const { host, model } = await startAgentHost(t, { model: { provider } });
     const [main] = host.settingsService.getSettings().models.items;
+    // The other address was tried first.
+    if (path) await host.gateway.dispatchTask('earlier', 'Hello?');
     host.changeSettings({ models: { items: [{ ...main!, baseUrl: model.baseUrl + path }] } });
     model.expect('Hello.');
     await host.gateway.dispatchTask('chat', 'Hello?');

@@ -135,8 +135,9 @@ export class ModelHabits {
 const habitsByOrigin = new Map<string, ModelHabits>();
 
 export function habitsOf(origin: string, byResponses: boolean): ModelHabits {
-  const habits = habitsByOrigin.get(origin) ?? new ModelHabits(byResponses);
-  habitsByOrigin.set(origin, habits);
+  const key = byResponses ? `${origin}/responses` : origin;
+  const habits = habitsByOrigin.get(key) ?? new ModelHabits(byResponses);
+  habitsByOrigin.set(key, habits);
   return habits;
 }
 
