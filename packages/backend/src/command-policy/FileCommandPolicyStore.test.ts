@@ -354,6 +354,8 @@ test('in PowerShell a ban meets a command in any spelling, and a rule allows it 
     ['Remove-Item -ErrorAction Ignore -Force -LiteralPath C:\\data\\x', 'deny', 'deny'],
     ["ri 'C:\\My Data\\x'", 'deny', 'deny'],
     ['rm x -r -fo', 'deny', 'deny'],
+    ['dir | rm -r:$true', 'deny', 'deny'],
+    ['rm -Path:x,C:\\data\\x', 'deny', 'deny'],
     ['Remove-Item (Join-Path C:\\x y) -Recurse', 'deny', 'deny'],
     ['Remove-Item x `\n  -Recurse', 'deny', 'deny'],
     ['Stop-Service "web", "db"', 'deny', 'deny'],

@@ -51,7 +51,10 @@ const MAX_DEPTH = 100;
 /** Where variables of the machine, commands and their other names lie. */
 const DRIVE = /^\$\{?(env|alias|function):(\w+)/i;
 
-const NAME_OF_FIRST = /^-(computername|filepath|id|identity|literalpath|name|path)$/i;
+/** Names of a first argument; where there is a path, "-Name" is something in it. */
+const NAMES_OF_FIRST = [/^-(filepath|literalpath|path)$/i, /^-(computername|id|identity|name)$/i];
+/** Nobody lists more by hand. */
+const MAX_ITEMS = 100;
 /** Options of many commands whose value is the next word. */
 const TAKES_VALUE = /^-(ea|erroraction|exclude|filter|include)$/i;
 
@@ -295,7 +298,7 @@ function toCommands(words: readonly Word[]): LineCommand[] {
     meant,
     // Programs get the items of a list as words.
     meant.flatMap((word) => word.split(',')),
-    cmdletOf(meant[0]!) ? withFirstAhead(meant) : meant,
+    ...(cmdletOf(meant[0]!) ? withFirstAhead(meant) : []),
   ];
   return [...new Map(readings.map((reading) => [reading.join('\0'), reading])).values()].map((reading) => ({
     ...command,
@@ -303,12 +306,18 @@ function toCommands(words: readonly Word[]): LineCommand[] {
   }));
 }
 
-/** The first argument of a cmdlet needs no name, and may stand behind options. */
-function withFirstAhead([name, ...words]: readonly string[]): string[] {
-  const option = words.findIndex((word) => NAME_OF_FIRST.test(word));
+/** The first argument of a cmdlet needs no name, and may stand behind options. Each item of a list counts as one. */
+function withFirstAhead([name, ...given]: readonly string[]): string[][] {
+  const words = given.flatMap((word) => /^(-[a-z]+):(.+)$/is.exec(word)?.slice(1) ?? word);
+  const option = NAMES_OF_FIRST.map((names) => words.findIndex((word) => names.test(word))).find(
+    (index) => index >= 0,
+  );
   const isFirst = (word: string, index: number) =>
-    option < 0 ? !word.startsWith('-') && !TAKES_VALUE.test(words[index - 1] ?? '') : index === option + 1;
+    option === undefined
+      ? !word.startsWith('-') && !TAKES_VALUE.test(words[index - 1] ?? '')
+      : index === option + 1;
   const first = words.findIndex(isFirst);
   const others = words.filter((_, index) => index !== first && index !== option);
-  return [name!, ...words.slice(first, first + 1), ...others];
+  const items = words[first]?.split(',', MAX_ITEMS) ?? [[]];
+  return items.map((item) => [name!, item, ...others].flat());
 }
