@@ -23,6 +23,8 @@ export class ShellState {
   #ignoresKeys = false;
   /** Whether it reads keys, as PowerShell tells. */
   readsKeys = false;
+  /** Of how many lines its latest prompt is, as far as it tells. */
+  promptLines = 1;
   /** Whether it keeps the beginning of a line that somebody has typed. */
   keepsLine = false;
   /** Whether it has emptied its line, and nobody has typed since. */
@@ -61,6 +63,11 @@ export class ShellState {
   get isRunning(): boolean {
     const isSilent = this.#phase === 'entered' && !this.#announcesCommands;
     return this.#phase === 'running' || (isSilent && this.beginsWithinMs === 0);
+  }
+
+  awaitsKeys({ promptLines = 1 }: ShellReport): void {
+    this.readsKeys = true;
+    this.promptLines = promptLines;
   }
 
   /** Somebody has typed, and has sent off or cancelled a line at each of these characters. */

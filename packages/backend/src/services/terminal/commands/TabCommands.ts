@@ -204,7 +204,7 @@ export class TabCommands {
         if (command?.isTyped) command.lineBegins(report.lines);
         return;
       case 'edit':
-        state.readsKeys = true;
+        state.awaitsKeys(report);
         return;
       case 'preexec':
         state.commandBegins(report.lines);
@@ -235,7 +235,7 @@ export class TabCommands {
     if (!command?.isTyped || command.reportedEnd) return;
     command.reportedEnd = end;
     const finish = () => this.#finish(command, end.exitCode);
-    if (this.shell.isWindows) void this.#windows.promptFollows(command).then(finish);
+    if (this.shell.isWindows) void this.#windows.promptFollows(command, this.shell.state).then(finish);
     else if (command.reader === 'line editor')
       this.#screen.afterWrites(() => this.#promptShows().then(finish));
     else this.#screen.afterWrites(finish);

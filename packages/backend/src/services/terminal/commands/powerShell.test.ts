@@ -29,6 +29,17 @@ const PLACES = [
   { title: 'Windows 11', shell: 'windows-cmd', isRemote: true, config: ['SetEnv CONSOLE=11'] },
 ];
 
+/** It takes the line editor anew, and its prompt has lines, errors and an exit code of its own. */
+const PROFILE = `Import-Module PSReadLine -Force
+Set-PSReadLineOption -EditMode Vi -PredictionSource History
+function prompt {
+  $ok = $?
+  try { throw 'away' } catch {}
+  sh -c 'exit 7'
+  Write-Host "\`n~/src [$ok]"
+  "on main\`n$ "
+}`;
+
 for (const { title, ...place } of PLACES) {
   test(`in PowerShell on ${title} each command has its own output and exit code`, {
     skip: lacks(place.shell),
@@ -83,6 +94,21 @@ for (const { title, ...place } of PLACES) {
     if (place.shell !== 'windows-powershell') return;
     await type('exit\r', /exit\s+PS C:/);
     assert.deepEqual(await run('"one"\n"two"'), ['one\ntwo', -1]);
+  });
+
+  test(`in PowerShell on ${title} a profile that is loaded later changes neither outputs nor exit codes`, {
+    skip: lacks(place.shell),
+  }, async (t) => {
+    const { run, type, screen } = await openShellTab(t, { ...place, startFiles: { 'profile.ps1': PROFILE } });
+    await until(() => /^PS .*> *$/m.test(screen()));
+    assert.deepEqual(await run('. ~/profile.ps1'), ['', 0]);
+    assert.deepEqual(await run('sh -c "exit 3"'), ['', 3]);
+    await until(() => /~\/src \[False\]\s+on main\s+\$\s*$/.test(screen()));
+    assert.deepEqual(await run('Get-Item nothere -ErrorAction Ignore'), ['', 1]);
+    assert.deepEqual(await run('"one"\n"two"'), ['one\ntwo', 0]);
+    await type('"begun"\x1b', /"begun"\s*$/);
+    assert.deepEqual(await run('"agent"'), ['agent', 0]);
+    await until(() => /\$ "begun"\s*$/.test(screen()));
   });
 }
 

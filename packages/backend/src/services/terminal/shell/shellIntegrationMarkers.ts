@@ -35,6 +35,8 @@ export interface ShellReport {
   takesCommands: boolean;
   /** Whether it keeps the beginning of a line that somebody has typed. */
   keepsLine: boolean;
+  /** Of how many lines its prompt is, as PowerShell tells when it reads keys. */
+  promptLines?: number;
 }
 
 /** Reads a marker up to its end; nothing when it is none. */
@@ -57,6 +59,7 @@ export function parseShellReport(marker: string): ShellReport | undefined {
     hasLineKeys: keys === undefined ? undefined : keys === 1,
     takesCommands: keys !== 0,
     keepsLine: field(/;h=([01])/) === 1,
+    promptLines: field(/;r=(\d+)/),
   };
 }
 

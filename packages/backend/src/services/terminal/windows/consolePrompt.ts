@@ -8,8 +8,8 @@ const LIMIT_MS = 3000;
 const MAX_ROWS = 8;
 
 /**
- * Resolves when the console of Windows has painted the prompt that a shell has reported, with the number of its rows. It
- * stands below the line of the command, unless that has cleared the screen.
+ * Resolves when the console of Windows has painted the prompt that a shell has reported, with the number of rows that its
+ * last line fills. It stands below the line of the command, unless that has cleared the screen.
  */
 export async function untilPromptIsPainted(
   screen: HeadlessScreen,
@@ -32,12 +32,19 @@ export async function untilPromptIsPainted(
   const isStill = () => isPainting() && screen.cursorColumn > 0 && screen.quietMs >= PAINTED_MS;
   const isOver = () => isStill() || performance.now() > endMs;
   while (findRows() === 0 && !isOver()) await screen.until(() => findRows() > 0, PAINTED_MS);
-  return findRows() || countWrappedRows(screen);
+  return findRows() || countWrappedRows(screen, screen.cursorLine);
 }
 
-function countWrappedRows(screen: HeadlessScreen): number {
+/** How many rows a prompt of so many lines fills, the last of which fills so many. */
+export function countPromptRows(screen: HeadlessScreen, promptLines: number, lastLineRows: number): number {
+  let rows = lastLineRows;
+  for (let line = 1; line < promptLines; line++) rows += countWrappedRows(screen, screen.cursorLine - rows);
+  return rows;
+}
+
+function countWrappedRows(screen: HeadlessScreen, lastRow: number): number {
   let rows = 1;
-  while (screen.isWrapped(screen.cursorLine - rows + 1)) rows++;
+  while (screen.isWrapped(lastRow - rows + 1)) rows++;
   return rows;
 }
 

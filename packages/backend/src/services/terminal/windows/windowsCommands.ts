@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import { type CommandOutput, plainText, wholeOutput } from '../commands/commandOutput.ts';
 import type { TerminalCommandTask } from '../commands/commandTasks.ts';
+import type { ShellState } from '../commands/ShellState.ts';
 import type { TrackedCommand } from '../commands/TrackedCommand.ts';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
@@ -11,7 +12,7 @@ import {
   isTerminalFileSystemBackend,
   type TerminalBackend,
 } from '../TerminalBackend.ts';
-import { untilPromptIsPainted } from './consolePrompt.ts';
+import { countPromptRows, untilPromptIsPainted } from './consolePrompt.ts';
 import { findVisibleWindowsPrompt, toLines, type WindowsPromptContext } from './windowsPromptText.ts';
 import { buildSyntheticTaskCompletionDisplay, buildSyntheticTaskPrelude } from './windowsTranscript.ts';
 
@@ -19,6 +20,9 @@ import { buildSyntheticTaskCompletionDisplay, buildSyntheticTaskPrelude } from '
 const QUIET_MS = 1000;
 /** A program left in the background may print for ever. */
 const QUIET_LIMIT_MS = 10_000;
+
+/** How soon after its prompt a shell tells that it reads keys, and how many lines that prompt has. */
+const KEYS_LIMIT_MS = 200;
 
 /** Longer than any prompt line. */
 const PROMPT_SEARCH_LENGTH = 2000;
@@ -85,11 +89,13 @@ export class WindowsCommands {
   }
 
   /** The shell has reported its next prompt, which the console may still have to paint, with the output above it. */
-  async promptFollows(command: TrackedCommand): Promise<void> {
+  async promptFollows(command: TrackedCommand, state: ShellState): Promise<void> {
     const cwd = this.#backend.getCwd(this.#record.ptyId);
     const { offset } = this.#ring;
     const isPainting = () => this.#ring.offset > offset;
-    command.promptShown(await untilPromptIsPainted(this.#screen, cwd, command.typedLine, isPainting), 0);
+    const lastLineRows = await untilPromptIsPainted(this.#screen, cwd, command.typedLine, isPainting);
+    if (state.hasLineKeys) await this.#screen.until(() => state.readsKeys, KEYS_LIMIT_MS);
+    command.promptShown(countPromptRows(this.#screen, state.promptLines, lastLineRows), 0);
   }
 
   /** What a command from the file has printed. */

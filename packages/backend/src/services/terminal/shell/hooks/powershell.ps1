@@ -2,11 +2,10 @@
 # 8191 letters, and encoding makes nearly three of each letter here. What is left of them below has short names for that.
 & {
   $global:__korvash = $k = @{
-    id = "$PID$(Get-Random 9999)"; n = 0; held = ''; user = $function:prompt; read = $function:PSConsoleHostReadLine
-    editor = 'Microsoft.PowerShell.PSConsoleReadLine' -as [type]
+    id = "$PID$(Get-Random 9999)"; n = 0; held = ''; editor = 'Microsoft.PowerShell.PSConsoleReadLine' -as [type]
   }
   # By which the line editor reads its keys. It is not public, but has always been there.
-  if ($k.read -and $k.editor) { $k.key = $k.editor.GetMethod('ReadKey', [Reflection.BindingFlags]'NonPublic,Static', $null, [Type[]]@(), $null) }
+  if ($k.editor) { $k.key = $k.editor.GetMethod('ReadKey', [Reflection.BindingFlags]'NonPublic,Static', $null, [Type[]]@(), $null) }
 
   # Past the host, which would write it into a transcript.
   $k.say = { [Console]::Write("$([char]27)]1337;korvash_$($args[0]);s=$($k.id);n=$($k.n);$($args[1])$([char]7)") }
@@ -14,34 +13,35 @@
   # Reports a prompt once. Its directory goes ahead, in parts, since Windows 10 drops a report of more than 256 letters.
   $k.tell = {
     if ($k.told) { return }
-    $k.told = $k.read
-    if (!$k.read) { $k.n++ }
+    $k.told = $function:PSConsoleHostReadLine
+    if (!$k.told) { $k.n++ }
     $to64 = { [Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes($args[0])) }
     $text = ''
     if (!$k.at) { $text = "home_b64=$(& $to64 $HOME);" }
     if ($k.at -ne $PWD.Path) { $k.at = $PWD.Path; $text += "cwd_b64=$(& $to64 $k.at)" }
     for ($i = 0; $i -lt $text.Length; $i += 150) { & $k.say path $text.Substring($i, [Math]::Min(150, $text.Length - $i)) }
-    & $k.say precmd "ec=$($args[0]);k=$(+!!$k.key);h=$(+!!$k.held);l=powershell"
+    & $k.say precmd "ec=$($args[0]);k=$(+($k.told -and $k.key));h=$(+!!$k.held);l=powershell"
   }
+
+  # What the next command finds. Prompts leave errors and exit codes of their own.
+  $k.mark = { $k.e = $Error[0]; $k.c = $LASTEXITCODE }
 
   # A program sets a new exit code, also when that is the same number. Where its error output is redirected, Windows
   # PowerShell takes each line of that for an error.
-  $k.prompt = {
+  function global:__korvash_prompt {
     $ok = $?
     Set-StrictMode -Off
     $k = $__korvash
     $e = $Error[0]
     $c = $LASTEXITCODE
-    $own = $e -ne $k.e
-    $own = $own -and "$($e.FullyQualifiedErrorId)" -like 'NativeCommandError*'
-    $ran = $e -eq $k.e -and $c -and ![object]::ReferenceEquals($c, $k.c)
-    $k.e = $e
-    $k.c = $c
-    & $k.tell $(if ($ok) { 0 } elseif ($own -or $ran) { $c } else { 1 })
+    $ran = if ($e -ne $k.e) { $e.FullyQualifiedErrorId -like 'NativeCommandError*' } else { $c -and ![object]::ReferenceEquals($c, $k.c) }
+    & $k.tell $(if ($ok) { 0 } elseif ($ran) { $c } else { 1 })
     if (!$ok) { Write-Error x -ErrorAction Ignore }
-    & $k.user
+    $text = & { [CmdletBinding()]param() & $function:prompt } -InformationVariable shown
+    $k.rows = "$shown$text".Split("`n").Length + $shown.Where{ !$_.MessageData.NoNewLine }.Count
+    & $k.mark
+    $text
   }
-  $function:global:prompt = $k.prompt
 
   # The line keys. Each takes away what somebody has begun to type. Behind "l" follows a command, and "r" gives the line back.
   $k.keys = {
@@ -72,29 +72,34 @@
     $r::AcceptLine()
   }
 
-  # Start files may have taken keys and prompt away.
-  if ($k.read) {
-    function global:PSConsoleHostReadLine {
-      Set-StrictMode -Off
-      $k = $__korvash
-      & $k.tell
-      if ($function:prompt -ne $k.prompt) { $k.user = $function:prompt; $function:global:prompt = $k.prompt }
-      if ($k.key) {
-        $keys = 'F12,h', 'F12,l', 'F12,r'
-        Set-PSReadLineKeyHandler $keys -ScriptBlock $k.keys
-        if ($k.editor::GetOptions().EditMode -eq 'Vi') { Set-PSReadLineKeyHandler $keys -ScriptBlock $k.keys -ViMode Command }
-      }
-      & $k.say edit
-      $line = & $k.read
-      $k.told = 0
-      if ($line.Trim()) {
-        # The second half of a line must not run without the first.
-        if ($k.held -and !$k.run) { $k.held += $line; return '' }
-        $k.n++
-        & $k.say preexec
-      }
-      $k.run = 0
-      $line
+  # Start files may have taken the keys away.
+  function global:__korvash_read {
+    Set-StrictMode -Off
+    $k = $__korvash
+    & $k.tell
+    . $k.hook
+    if ($k.key) {
+      $keys = 'F12,h', 'F12,l', 'F12,r'
+      Set-PSReadLineKeyHandler $keys -ScriptBlock $k.keys
+      if ($k.editor::GetOptions().EditMode -eq 'Vi') { Set-PSReadLineKeyHandler $keys -ScriptBlock $k.keys -ViMode Command }
     }
+    & $k.say edit "r=$($k.rows)"
+    $line = & $function:PSConsoleHostReadLine
+    $k.told = 0
+    if ($line.Trim()) {
+      # The second half of a line must not run without the first.
+      if ($k.held -and !$k.run) { $k.held += $line; return '' }
+      $k.n++
+      & $k.say preexec
+    }
+    $k.run = 0
+    & $k.mark
+    $line
   }
+
+  # The host takes an alias before the function of that name, which start files may set at any time. Private, it is hidden
+  # from modules that set a prompt where nobody else has. A debugger prompts in a scope of its own.
+  $k.hook = { Set-Alias prompt __korvash_prompt -Scope 1 -Option Private -Force }
+  . $k.hook
+  Set-Alias PSConsoleHostReadLine __korvash_read -Scope Global
 }
