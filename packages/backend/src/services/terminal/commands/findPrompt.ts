@@ -4,6 +4,8 @@ export const SHORT_PROMPT_LENGTH = 2;
 /** The word with which many prompts begin, whatever follows: of "[root@web01 ~]# " the "root@web". */
 const FIRST_WORD = /[^\s\d~/<[(*]{2,}/;
 const BRACKETS = /[<[(~*]*$/;
+/** What a shell within the shell puts before the same prompt: the exit code and the user, also before a "# " alone. */
+const BEGINNING = /^(?:\d+\|)?(?:[\w.-]+@(?:[\w.-]+:\S*)?)?$/;
 /** The directory, the time and the exit code. */
 const CHANGING = /[~/][\w.+@/-]*|\d+/g;
 
@@ -19,7 +21,10 @@ export interface FoundPrompt {
  */
 export function findPrompt(line: string, known: string): FoundPrompt | undefined {
   if (!known || !line) return undefined;
-  if (line.endsWith(known)) return { start: line.length - known.length };
+  if (line.endsWith(known)) {
+    const start = line.length - known.length;
+    return { start: BEGINNING.test(line.slice(0, start)) ? 0 : start };
+  }
   // It was seen behind an output.
   if (known.endsWith(line)) return { start: 0 };
   const start = line.search(shapeOf(known));
