@@ -1,4 +1,4 @@
-import { POWERSHELL_PROMPT, SH_PROMPT_END, WINDOWS_PROMPT } from '../shell/prompts.ts';
+import { POWERSHELL_PROMPT, SH_PROMPT, SH_PROMPT_END, WINDOWS_PROMPT } from '../shell/prompts.ts';
 import type { LineReader } from './LineReader.ts';
 import {
   CUT_LINE,
@@ -53,9 +53,11 @@ export class ForeignLine {
   /** The prompt "core1# " may be that of a router or of zsh, which the machine can tell where it is the tab's own. */
   async #readsSh(): Promise<boolean> {
     const { state, backend, record, screen } = this.#tab;
-    const mayBeOne =
-      (state.hasPrompted && state.language === 'sh') || backend.isPosixShell?.(record.ptyId) === true;
-    if (!mayBeOne || SH_PROMPT_END.test(screen.textBeforeCursor)) return mayBeOne;
+    const { textBeforeCursor: prompt } = screen;
+    if (SH_PROMPT.test(prompt)) return true;
+    // A device may end its session when it is asked.
+    if (!state.hasPrompted && backend.isPosixShell?.(record.ptyId) !== true) return false;
+    if (state.language === 'sh' && SH_PROMPT_END.test(prompt)) return true;
     const activity = await backend.getActivity?.(record.ptyId).catch(() => undefined);
     return SH_NAME.test(activity?.shell ?? '');
   }

@@ -19,6 +19,9 @@ export const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
 /** Shells of the language of `sh`, bash and small ones, and not "core1# ", "mysql> " or "app=*# ". */
 export const SH_PROMPT_END = /(?:^#|[$❯➜λ»]|@.*:.*#|\]#|sh-[\d.]+#|[~/][\w.~/+@-]* ?#) $/;
 
+/** Bash as Linux systems come with it, "me@vm:~$ " and "[me@vm ~]$ ", which neither devices nor other shells imitate. */
+export const SH_PROMPT = /^(?:\S+@\S+:\S*|\[\S+@\S+ \S+\])[$#] $/;
+
 /** PowerShell, also on another machine, and cmd.exe, behind which an SSH server may have put the user's name. */
 export const POWERSHELL_PROMPT = /^(?:\[.*\]: )?PS .*> ?$/;
 export const WINDOWS_PROMPT = /^(?:\[.*\]: )?(?:PS .*|(?:\S+@\S+ )?[a-z]:\\.*)> ?$/i;
