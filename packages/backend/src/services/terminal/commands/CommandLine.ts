@@ -163,7 +163,7 @@ export class CommandLine {
 
   /** Whether a shell waits for the rest of a command, so that the next line would become part of it. */
   get isContinued(): boolean {
-    if (this.#shell.isPrompting) return false;
+    if (this.#shell.isPrompting && !this.#shell.mayReadAhead) return false;
     // Over a slow line the keys tell it long before the screen does.
     if (ESCAPED_RETURN.test(this.#lastKeys)) return true;
     const text = this.#screen.textBeforeCursor;

@@ -25,6 +25,8 @@ const SLOW_PROMPT_TEXT_MS = 3000;
 /** How long a prompt without a report stands until nothing more seems to follow. */
 const REST_MS = 1000;
 const MAX_QUESTIONS = 4;
+/** How long a shell may take behind its prompt to read what was typed ahead. */
+const READ_AHEAD_MS = 300;
 
 /** Bash drops a key for an interrupt that came too late, which must not be one of ours. */
 const SPARE_KEY = ' ';
@@ -55,6 +57,7 @@ export class OwnShellLine {
     // An answer is worth its round trip only after somebody has typed, who may have opened a list or begun a program.
     const isAsked = () => !state.hasEmptyLine && !state.isRunning && !signal.aborted;
     await this.#promptIsDrawn(signal);
+    await this.#readsAhead(signal);
     for (let question = 0; question < MAX_QUESTIONS && isAsked() && this.#hasKeys; question++) {
       this.#write(this.#takeLine(this.#keys.ask));
       await screen.until(() => !isAsked(), ANSWER_LIMIT_MS, signal);
@@ -72,6 +75,15 @@ export class OwnShellLine {
     await screen.until(() => screen.cursorColumn > 0, promptTextMs, signal);
     // No command follows now.
     if (signal.aborted || line.pausesInMs > 0) await this.giveBack();
+  }
+
+  /** Lines that were typed ahead may end in the middle of a command, of which the next one would become a part. */
+  async #readsAhead(signal: AbortSignal): Promise<void> {
+    const { state, line, screen } = this.#tab;
+    if (!state.mayReadAhead) return;
+    await screen.until(() => line.isContinued, READ_AHEAD_MS, signal);
+    if (line.isContinued) throw new RefusedCommand(LINE_IS_CONTINUED);
+    state.hasReadAhead();
   }
 
   /**
@@ -125,9 +137,10 @@ export class OwnShellLine {
     return { wireCommand, keys: `${keys}\n` };
   }
 
-  /** The keys to send. Behind a text no spare one is needed, and it would come back with that. */
+  /** The keys to send. Behind a text no spare one is needed, and it would come back with that, as fish keeps whole lines. */
   #takeLine(key: string): string {
-    return (this.#tab.line.hasPendingText ? '' : SPARE_KEY) + key;
+    const { line, state } = this.#tab;
+    return (line.hasPendingText || state.language === 'fish' ? '' : SPARE_KEY) + key;
   }
 
   /**

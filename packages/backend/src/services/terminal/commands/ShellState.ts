@@ -39,6 +39,16 @@ export class ShellState {
   /** Whether it says when it begins a command, which bash before 4.4 cannot. */
   #announcesCommands = true;
 
+  #isTypedAhead = false;
+
+  /**
+   * Whether lines may have been typed ahead of its prompt, the last of which may be the beginning of a longer command.
+   * fish and PowerShell keep such a beginning on their line.
+   */
+  get mayReadAhead(): boolean {
+    return this.#isTypedAhead && this.language === 'sh';
+  }
+
   /** Whether it is still taking a command of the system, as far as it tells. */
   get isTakingCommand(): boolean {
     return this.isCommandSent && this.#announcesCommands;
@@ -73,8 +83,10 @@ export class ShellState {
   /** Somebody has typed, and has sent off or cancelled a line at each of these characters. */
   typed(lineEnds: readonly string[]): void {
     this.hasEmptyLine = false;
+    if (lineEnds.length === 0) return;
+    this.#isTypedAhead = (this.#phase !== 'prompting' || lineEnds.length > 1) && lineEnds.at(-1) !== '\x03';
     // What reaches a program may be left to the shell, which then answers a line key that much later.
-    if (lineEnds.length === 0 || this.isRunning || this.#phase === 'unknown') return;
+    if (this.isRunning || this.#phase === 'unknown') return;
     this.#phase = 'entered';
     this.#lineSentAtMs = performance.now();
     // An interrupt takes the place of all that the shell has not begun.
@@ -122,6 +134,11 @@ export class ShellState {
     this.#phase = this.#unanswered > 0 ? 'entered' : 'prompting';
   }
 
+  /** Nothing that was typed ahead waits for the rest of a command. */
+  hasReadAhead(): void {
+    this.#isTypedAhead = false;
+  }
+
   /** It has not answered a line key. One that never has gets none any more: they would be lost, and the line would stay. */
   keyIsUnanswered(): void {
     if (this.#hasAnsweredKey) return;
@@ -152,6 +169,7 @@ export class ShellState {
     this.#hasAnsweredKey = false;
     this.#ignoresKeys = false;
     this.hasEmptyLine = false;
+    this.#isTypedAhead = false;
     this.#phase = 'unknown';
     this.#unanswered = 0;
     this.isCommandSent = false;

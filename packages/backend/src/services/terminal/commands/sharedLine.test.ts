@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { readdirSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { lacks } from '@tovrel/testing/lacks.ts';
-import { openShellTab, type ShellPlace } from '@tovrel/testing/openShellTab.ts';
+import { OTHER_BASHES, openShellTab, type ShellPlace, until } from '@tovrel/testing/openShellTab.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
 import { OSC_LINE_PREFIX, OSC_PRECMD_PREFIX, OSC_PREEXEC_PREFIX } from '../shell/shellIntegrationMarkers.ts';
 import { LINE_KEYS } from './lineKeys.ts';
@@ -350,3 +351,43 @@ test('dash: a command never joins what is left of a text that was typed ahead of
     await run('true');
   }
 });
+
+for (const shell of ['bash', 'zsh', ...OTHER_BASHES.slice(1)]) {
+  test(`${shell}: a command never becomes a part of one that was begun ahead of the prompt`, async (t) => {
+    const start = "PS1='vm$ '; until [ -e ~/go ]; do sleep 0.05; done";
+    const { service, home, run, refusal, screen } = await openShellTab(t, {
+      shell,
+      startFiles: { '.bashrc': start, '.zshrc': start },
+    });
+    service.write('tab', "echo 'one\r");
+    const answer = refusal('echo agent');
+    writeFileSync(join(home, 'go'), '');
+    assert.match(await answer, /rest of a command/);
+    service.write('tab', "two'\r");
+    await until(() => /^one\ntwo\nvm\$/m.test(screen()));
+
+    service.write('tab', 'sleep 0.5\r');
+    await until(() => /sleep 0.5\n/.test(screen()));
+    service.write('tab', "echo 'three\r");
+    assert.match(await refusal('echo agent'), /rest of a command/);
+    service.write('tab', "four'\r");
+    await until(() => /^three\nfour\nvm\$/m.test(screen()));
+    assert.deepEqual(await run('echo agent; (exit 3)'), ['agent', 3]);
+  });
+}
+
+for (const shell of ['fish', 'fish4']) {
+  test(`${shell}: a text of several lines comes back as it was, and an old bash within takes a command whole`, {
+    skip: lacks(shell) || lacks('bash-4.2'),
+  }, async (t) => {
+    const { service, run, type } = await openShellTab(t, { shell });
+    await run('true');
+    await type("echo 'one\r", /'one\n/);
+    assert.deepEqual(await run('echo agent'), ['agent', 0]);
+    await type('', /^agent\n(.*\n)*.*'one\n/m);
+    await type("two'\r", /^one\ntwo\n/m);
+    service.write('tab', "exec env PS1='me@vm:~$ ' bash-4.2 --norc\r");
+    await type('', /^me@vm:~\$ *$/m);
+    assert.deepEqual(await run('echo one\necho two'), ['one\ntwo', -1]);
+  });
+}

@@ -39,10 +39,19 @@ function __korvash_holds
   string length -q -- "$__korvash_text"; and echo 1; or echo 0
 end
 
+# Reads the command line with the line end at its end, which a command substitution would drop.
+function __korvash_read_line
+  set -l lines (commandline)
+  set -g __korvash_line "$lines[1]"
+  for line in $lines[2..-1]
+    set __korvash_line "$__korvash_line"\n"$line"
+  end
+end
+
 # Takes a line that somebody has begun off the command line, and keeps it.
 function __korvash_ask
-  set -l line (commandline | string collect)
-  string match -qr "\S" -- $line; and set -g __korvash_text "$__korvash_text$line"
+  __korvash_read_line
+  string match -qr "\S" -- $__korvash_line; and set -g __korvash_text "$__korvash_text$__korvash_line"
   commandline -r ""
   __korvash_accept_lines
   printf "\e]1337;korvash_line;s=%s;n=%s;h=%s\a" $__korvash_shell $__korvash_lines (__korvash_holds)
@@ -62,7 +71,8 @@ end
 
 # Puts it back, before what has been typed since. Enter calls this, too: a second half must not run alone.
 function __korvash_give_back
-  commandline -r -- "$__korvash_text"(commandline | string collect)
+  __korvash_read_line
+  commandline -r -- "$__korvash_text$__korvash_line"
   set -g __korvash_text
   __korvash_accept_lines
 end
