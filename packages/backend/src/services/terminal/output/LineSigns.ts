@@ -119,8 +119,9 @@ export class LineSigns {
 
   #lineAwaited(): void {
     const isForeign = !this.#isPromptReported;
-    // What a program in the tab's shell edits says nothing of the shell.
-    if (!isForeign || !this.#hasReports) this.#hasLineEditor = true;
+    // What a program in the tab's shell edits says nothing of the shell. Before 4.4, bash does not tell that it runs one.
+    const isOfShell = !isForeign && this.#typedLines === 0;
+    if (isOfShell || !this.#hasReports) this.#hasLineEditor = true;
     if (isForeign && !this.#isAtMarkedPrompt) this.#capture?.foreignPromptReached();
   }
 
@@ -189,6 +190,7 @@ export class LineSigns {
     this.#hasLineEditor = false;
     this.#hasReports = false;
     this.#isAtMarkedPrompt = false;
+    this.#typedLines = 0;
     this.leaveSentLine();
     this.#screen.write('\x1b[?2004l');
   }

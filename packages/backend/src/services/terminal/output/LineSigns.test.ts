@@ -1,0 +1,17 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { HeadlessScreen } from './HeadlessScreen.ts';
+
+test('a program with a line editor is not taken for that of an old bash, which does not tell that it runs one', async () => {
+  const screen = new HeadlessScreen({ cols: 80, rows: 24 }, () => {});
+  const [prompt, editorOn, editorOff] = ['\x1b]1337;korvash_precmd;ec=0\x07$ ', '\x1b[?2004h', '\x1b[?2004l'];
+  const hasLineEditorAfter = async (output: string) => {
+    screen.write(output);
+    await new Promise<void>((resolve) => screen.afterWrites(resolve));
+    return screen.signs.hasLineEditor;
+  };
+  assert.equal(await hasLineEditorAfter(prompt), false);
+  screen.signs.noteInput('vim\r');
+  assert.equal(await hasLineEditorAfter(`vim\r\n${editorOn}${editorOff}${prompt}`), false);
+  assert.equal(await hasLineEditorAfter(editorOn), true);
+});
