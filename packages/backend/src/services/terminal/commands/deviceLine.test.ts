@@ -16,6 +16,8 @@ const PAGERS = [
   ...[' --More-- ', '--More--\r', '---- More ----', '---(more 45%)---', '<--- More --->', 'lines 1-23'],
   ...['-- [Q quit|D dump|down] ', 'Press any key to continue (Q to quit)', 'More: <space>,  Quit: q'],
   'CTRL+C ESC q Quit SPACE n Next Page ENTER Next Entry a All',
+  // Of less, which many routers call.
+  '(END)',
 ];
 
 /** A serial line to a switch, of which nobody can say who has its keys. */

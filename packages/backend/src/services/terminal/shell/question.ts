@@ -6,10 +6,10 @@ const QUESTION =
 const KEY_NOTICE = /\b(?:press|hit|type|enter) /i;
 
 /**
- * Where a pager stops, as network devices do by themselves: " --More-- ", "---(more 45%)---", "lines 1-23", "More: <space>",
- * "-- [Q quit|D dump|down]", "Press any key to continue (Q to quit)", "SPACE n Next Page".
+ * Where a pager stops, as network devices do by themselves: " --More-- ", "---(more 45%)---", "lines 1-23", "(END)",
+ * "More: <space>", "-- [Q quit|D dump|down]", "Press any key to continue (Q to quit)", "SPACE n Next Page".
  */
-const PAGER_STOP = /--\s?\(?more\b|^more: <|^lines \d+-\d+|\[Q quit\||\(Q to quit\)|\bNext Page\b/i;
+const PAGER_STOP = /--\s?\(?more\b|^more: <|^lines \d+-\d+|^\(END\)$|\[Q quit\||\(Q to quit\)|\bNext Page\b/i;
 
 /** Whether a line waits for whoever sits at the terminal, and so is not the prompt of a shell. */
 export function asksQuestion(line: string): boolean {
