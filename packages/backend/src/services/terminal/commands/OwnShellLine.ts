@@ -25,6 +25,8 @@ const SLOW_PROMPT_TEXT_MS = 3000;
 /** How long a prompt without a report stands until nothing more seems to follow. */
 const REST_MS = 1000;
 const MAX_QUESTIONS = 4;
+/** A timer may end so much too early, when a silent bash still seems to hold the line with which it has begun a shell. */
+const EARLY_TIMER_MS = 2;
 /** How long a shell may take behind its prompt to read what was typed ahead. */
 const READ_AHEAD_MS = 300;
 
@@ -51,7 +53,7 @@ export class OwnShellLine {
   /** Waits until the shell has read all that was typed before, and its line is empty. */
   async prepare(signal: AbortSignal): Promise<void> {
     const { state, line, screen, record, backend } = this.#tab;
-    await screen.until(() => !state.holdsLine, state.beginsWithinMs, signal);
+    await screen.until(() => !state.holdsLine, state.beginsWithinMs + EARLY_TIMER_MS, signal);
     if (state.holdsLine && line.isContinued) throw new RefusedCommand(LINE_IS_CONTINUED);
     if (state.holdsLine && this.#isAsking) throw refuseWhileAsked(screen.textBeforeCursor.trim());
     // An answer is worth its round trip only after somebody has typed, who may have opened a list or begun a program.

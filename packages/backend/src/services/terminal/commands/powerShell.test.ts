@@ -61,6 +61,8 @@ for (const { title, ...place } of PLACES) {
   }, async (t) => {
     const { service, run, refusal, type, screen } = await openShellTab(t, place);
     await until(() => /^PS .*> *$/m.test(screen()));
+    // Behind the path of a test's home a line would go on in the next row.
+    assert.deepEqual(await run('cd /'), ['', 0]);
     await type('Write-Output victim-', /victim- *$/m);
     assert.deepEqual(await run('"agent"'), ['agent', 0]);
     await until(() => /> Write-Output victim-\s*$/.test(screen()));
