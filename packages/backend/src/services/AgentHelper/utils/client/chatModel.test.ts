@@ -286,6 +286,23 @@ test('the conversation reaches the provider in its own form', async () => {
   });
 });
 
+test('each of several questions at once gets the room that its endpoint gives only when asked', async () => {
+  const pauses = [new Pause(), new Pause()];
+  for (const pause of pauses) endpoint.expect([pause, { reasoning: 'Hm' }, { finish: 'length' }]);
+  for (const _ of pauses) endpoint.expect('Done.', { when: ({ max_tokens }) => max_tokens !== undefined });
+  const model = new ChatModel({
+    model: 'short-winded',
+    apiKey: endpoint.apiKey,
+    baseUrl: endpoint.baseUrl,
+    temperature: 0,
+    maxTokens: 32_000,
+  });
+  const answers = pauses.map(() => model.invoke(QUESTION));
+  for (const pause of pauses) await pause.reached;
+  for (const pause of pauses) pause.release();
+  for (const answer of answers) assert.equal((await answer).data.content, 'Done.');
+});
+
 test('structured answers are validated in both modes', async () => {
   const schema = z.object({ decision: z.enum(['allow', 'block']), reason: z.string().min(1) });
   for (const method of ['json_schema', 'function_calling'] as const) {

@@ -136,8 +136,10 @@ export class ChatModel {
   findsMoreRoom({ data }: ChatMessage, said = extractText(data.content)): boolean {
     const { requestParams = {}, maxTokens: window = DEFAULT_MAX_TOKENS } = this.#settings;
     const isOwnLimit = Boolean(requestParams.max_tokens ?? requestParams.max_completion_tokens);
-    if (data.response_metadata?.finish_reason !== 'length' || isOwnLimit) return false;
-    if (!this.#habits.makeRoom(Math.min(MAX_ROOM_TOKENS, Math.floor(window / 4)))) return false;
+    const { finish_reason, room = 0 } = data.response_metadata ?? {};
+    if (finish_reason !== 'length' || isOwnLimit) return false;
+    const wanted = Math.min(MAX_ROOM_TOKENS, Math.floor(window / 4));
+    if (!this.#habits.makeRoom(wanted, Number(room))) return false;
     const isCallCutOff = Boolean(data.invalid_tool_calls?.length);
     return !data.tool_calls?.length && (isCallCutOff || said.trim() === '');
   }
@@ -154,12 +156,15 @@ export class ChatModel {
   /** Asks in the way that the endpoint wants, and again when it refuses with another wish. */
   async *#ask(request: ModelRequest, signal?: AbortSignal): AsyncGenerator<ChatMessageChunk> {
     for (;;) {
-      const followed = this.#habits.known;
+      const { known: followed, room } = this.#habits;
       let hasBegun = false;
       try {
         for await (const chunk of this.#send(this.#habits.apply(request), signal)) {
           // Some servers name the role before they look at the request.
           hasBegun ||= chunk.data.content.length > 0 || chunk.data.tool_call_chunks !== undefined;
+          // By its end, another question may have asked for more.
+          const end = chunk.data.response_metadata;
+          if (end?.finish_reason && room !== undefined) end.room = room;
           yield chunk;
         }
         this.#habits.confirm(followed);
@@ -167,7 +172,7 @@ export class ChatModel {
       } catch (failure) {
         if (signal?.aborted) throw createAbortError();
         const error = toModelRequestError(failure, this.#settings.apiKey);
-        if (hasBegun || !this.#habits.learn(error, followed)) throw error;
+        if (hasBegun || !this.#habits.learn(error, followed, room)) throw error;
       }
     }
   }

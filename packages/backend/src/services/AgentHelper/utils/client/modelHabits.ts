@@ -72,7 +72,7 @@ export class ModelHabits {
   /** Those of the latest request that was accepted: a later failure is none of theirs. */
   #proven: readonly Habit[];
   /** The tokens for an answer, where the endpoint gives too few unless it is asked for more. */
-  #room: number | undefined;
+  room: number | undefined;
   /** More than these were refused. */
   #maxRoom = Infinity;
 
@@ -82,7 +82,7 @@ export class ModelHabits {
 
   apply(request: ModelRequest): ModelRequest | ResponsesRequest {
     const hasRoom = request.max_tokens !== undefined || request.max_completion_tokens !== undefined;
-    const roomy = this.#room === undefined || hasRoom ? request : { ...request, max_tokens: this.#room };
+    const roomy = this.room === undefined || hasRoom ? request : { ...request, max_tokens: this.room };
     return this.known.reduce<ModelRequest | ResponsesRequest>(
       // The one that makes another kind of request of it is the last.
       (changed, habit) => habit.change(changed as ModelRequest),
@@ -90,8 +90,8 @@ export class ModelHabits {
     );
   }
 
-  /** Answers whether a refusal tells how to ask better than a request did that has followed the `followed` habits. */
-  learn({ message, status = 400 }: ModelRequestError, followed: readonly Habit[]): boolean {
+  /** Answers whether a refusal tells how to ask better than with the `followed` habits and for that `room`. */
+  learn({ message, status = 400 }: ModelRequestError, followed: readonly Habit[], room?: number): boolean {
     // Servers of one's own answer 500 when a model's chat template does not take the conversation.
     if (status > 500 || status === 429) return false;
     const lesson = HABITS.find(
@@ -107,14 +107,14 @@ export class ModelHabits {
       );
       return true;
     }
-    if (this.#room === undefined || !/max_(\w+_)?tokens/.test(message)) {
+    if (room === undefined || !/max_(\w+_)?tokens/.test(message)) {
       // What has not helped was no lesson: a closed account refuses each way of asking.
       this.known = this.#proven;
       return false;
     }
     // More than the model ever says, or than the conversation leaves.
-    this.#maxRoom = Math.floor(this.#room / 2);
-    this.#room = this.#maxRoom < MIN_ROOM_TOKENS ? undefined : this.#maxRoom;
+    this.#maxRoom = Math.min(this.#maxRoom, Math.floor(room / 2));
+    this.room = this.#maxRoom < MIN_ROOM_TOKENS ? undefined : this.#maxRoom;
     return true;
   }
 
@@ -123,11 +123,11 @@ export class ModelHabits {
     this.#proven = followed;
   }
 
-  /** Asks for longer answers from now on; false when they are asked for already. */
-  makeRoom(tokens: number): boolean {
+  /** Asks for longer answers from now on; false where no more is to be had than an answer has `had`. */
+  makeRoom(tokens: number, had: number): boolean {
     const room = Math.min(tokens, this.#maxRoom);
-    if (room < MIN_ROOM_TOKENS || (this.#room ?? 0) >= room) return false;
-    this.#room = room;
+    if (room < MIN_ROOM_TOKENS || had >= room) return false;
+    this.room = Math.max(room, this.room ?? 0);
     return true;
   }
 }
