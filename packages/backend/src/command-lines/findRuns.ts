@@ -2,7 +2,6 @@ import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import type { LineCommand } from './findCommands.ts';
 import { commandName, findInnerCommands, type InnerCommand } from './innerCommands.ts';
 import { readLine } from './readLine.ts';
-import { readerOf } from './runners.ts';
 import { PRINTED } from './unquote.ts';
 import { windowsNames } from './windows/windowsNames.ts';
 
@@ -51,7 +50,7 @@ export function findRuns(commands: readonly LineCommand[], system: LineSystem | 
         result[isGuess ? 'guesses' : 'forms'].push(...forms);
         result.isKnown &&= !(isWindows ? OPEN_WINDOWS_NAME : OPEN_NAME).test(name);
         for (const inner of findInnerCommands(run)) {
-          const reader = typeof inner.run === 'string' ? readerOf(name) : system;
+          const reader = typeof inner.run === 'string' ? inner.reader : system;
           follow({ ...inner, isGuess: isGuess || inner.isGuess }, input, reader);
         }
       } else {

@@ -1,11 +1,14 @@
+import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import { isShellName } from '../util/processes/isShellName.ts';
-import { isShell, READS_LINES, type Runner, runnersOf, SHELL } from './runners.ts';
+import { isShell, READS_LINES, type Runner, readerOf, runnersOf, SHELL } from './runners.ts';
 import { PRINTED } from './unquote.ts';
 
 /** What a command goes on to run. */
 export interface InnerCommand {
   /** Another command, word by word, or a line for a shell. */
   run: string[] | string;
+  /** What reads such a line, where that is not bash. */
+  reader?: LineSystem;
   /** Whether that holds only if an expansion before it stands for options. */
   isGuess: boolean;
 }
@@ -23,6 +26,8 @@ const VARIABLE = /^[A-Za-z_]\w*\+?=/;
 /** What follows is the name of a service, or of the shell that an account gets. */
 const TAKES_NAME = /^(-u|--unit|-s|--shell)$/;
 
+const WINDOWS_SHELL = /^(cmd|powershell)(\.exe)?$/i;
+
 /** Standard input, and what else a program finds open. */
 const OPEN_FILE = /^(-|\/dev\/(stdin|fd\/\d+)|\/proc\/self\/fd\/\d+)$/;
 
@@ -36,14 +41,16 @@ export function findInnerCommands(words: readonly string[]): InnerCommand[] {
   const name = commandName(words);
   if (name === 'command' && LOOK_UP.test(words[1] ?? '')) return [];
   const runners = runnersOf(name);
-  const runs = runners.flatMap((runner) => findRun(words, runner));
+  const reader = readerOf(name);
+  const runs = runners.flatMap((runner) => findRun(words, runner)).map((run) => ({ ...run, reader }));
   // Whatever the program is, a shell among its words is most likely started.
   const shell = words.findIndex(
-    (word, index) => isShellName(word) && !TAKES_NAME.test(words[index - 1] ?? ''),
+    (word, index) =>
+      (isShellName(word) || WINDOWS_SHELL.test(word)) && !TAKES_NAME.test(words[index - 1] ?? ''),
   );
   if (runners.length === 0 && shell > 0) return findInnerCommands(words.slice(shell));
   const readsLines = name === 'xargs' ? shell > 0 : runs.length === 0 && readsInput(name, words);
-  return readsLines ? [...runs, { run: PRINTED, isGuess: false }] : runs;
+  return readsLines ? [...runs, { run: PRINTED, reader, isGuess: false }] : runs;
 }
 
 /** Whether it runs the lines that it reads when it has nothing else to run. */

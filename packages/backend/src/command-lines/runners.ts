@@ -34,16 +34,16 @@ const CONTAINER: Runner = {
 };
 const TMUX = /^(new(-session|-window|w)?|split(-window|w)|respawn-(pane|window)|run(-shell)?|send(-keys)?)$/;
 const START_PROCESS: Runner = {
-  options: /^-([cerv]|w[io])\w*$/i,
-  behind: /^(-f\w*|(.*\\)?(saps|start|start-process)(\.exe)?)$/i,
+  options: /^(-([cerv]|w[io])\w*|\/d)$/i,
+  behind: /^(-f\w*|\/[a-z]{2,}|(.*\\)?(saps|start|start-process)(\.exe)?)$/i,
   line: 'arguments',
 };
 /** Its name, `-Command`, or the value of `-ExecutionPolicy`. */
 const POWERSHELL = /(^-c(ommand)?|^(bypass|remotesigned|unrestricted)|(powershell|pwsh)(\.exe)?)$/i;
 
 const RUNNERS: [names: string, runner: Runner][] = [
-  // Bash takes "!" and "coproc" for its own even behind a redirection, in a process substitution. "nocorrect", "noglob" and "-" are zsh's own, and
-  // "and", "not" and "or" are fish's.
+  // Bash takes "!" and "coproc" for its own even behind a redirection, in a process substitution. "nocorrect", "noglob" and
+  // "-" are zsh's own, and "and", "not" and "or" are fish's.
   ['! - and builtin command coproc nocorrect noglob not or', {}],
   ['busybox caffeinate chronic dbus-run-session fakeroot nohup setsid torsocks toybox unshare xvfb-run', {}],
   ['arch-chroot chroot chrt gosu repeat su-exec taskset', { operands: 1 }],
@@ -55,7 +55,8 @@ const RUNNERS: [names: string, runner: Runner][] = [
   ['exec', { options: 'a' }],
   ['find', { behind: /^-(exec|ok)(dir)?$/, until: /^[;+]$/ }],
   ['flock', { options: 'Ew timeout conflict-exit-code', operands: 1 }],
-  ['if', { behind: /^exist$/i, operands: 1 }],
+  ['if', { behind: /^(defined|equ|errorlevel|exist|geq|gtr|leq|lss|neq)$|==$/i, operands: 1 }],
+  ['if', { behind: /==./s }],
   ['ip pct', { operands: 1, behind: /^exec$/ }],
   ['ionice', { options: 'cnpPu class classdata' }],
   ['nice', { options: 'n adjustment' }],
@@ -75,6 +76,7 @@ const RUNNERS: [names: string, runner: Runner][] = [
   ['xargs', { options: 'adEILnPs arg-file delimiter max-args max-chars max-procs' }],
 
   ['cmd forfiles', { behind: /^\/[ck]$/i, line: 'words' }],
+  ['schtasks', { behind: /^\/tr$/i, line: 'word' }],
   ['iex invoke-expression', { line: 'words' }],
   ['powershell pwsh', { behind: POWERSHELL, line: 'words' }],
   ['eval', { line: 'words' }],
@@ -114,6 +116,6 @@ export const READS_LINES = /^(at|autossh|batch|crontab|doas|mosh|parallel(-ssh)?
 
 /** What reads the lines that such a program gets. */
 export function readerOf(name: string): LineSystem | undefined {
-  if (/^(cmd|forfiles)$/.test(name)) return 'cmd';
+  if (/^(cmd|forfiles|schtasks)$/.test(name)) return 'cmd';
   return /^(iex|invoke-expression|powershell|pwsh)$/.test(name) ? 'windows' : undefined;
 }

@@ -392,6 +392,12 @@ test('the older shell of Windows knows double quotes and carets only', async (t)
     ['>nul del/q x', 'deny'],
     ['d^el x', 'deny'],
     ['for %f in (a b) do @del %f', 'deny'],
+    ['if errorlevel 1 del x', 'deny'],
+    ['if "%a%"=="b c" if %n% NEQ 0 del x', 'deny'],
+    ['if /i %a% == b del x', 'deny'],
+    ['start /wait /d C:\\x cmd /c del x', 'deny'],
+    ['psexec \\\\host cmd /c del x', 'deny'],
+    ['schtasks /create /tn a /tr "del x"', 'deny'],
   ];
   for (const [line, decision] of cases) {
     assert.equal(await store.evaluate(line, 'safe', 'cmd'), decision, line);
