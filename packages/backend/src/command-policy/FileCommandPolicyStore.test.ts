@@ -386,6 +386,9 @@ test('in PowerShell a ban meets a command in any spelling, and a rule allows it 
 test('the older shell of Windows knows double quotes and carets only', async (t) => {
   const { store } = createStore(t);
   await store.setLists(lists({ allowlist: ['dir *', 'find *'], denylist: ['Remove-Item *'] }));
+  const profile = 'dir >>"%USERPROFILE%\\My Documents\\WindowsPowerShell\\profile.ps1"';
+  assert.equal(await store.evaluate(profile, 'safe', 'cmd'), 'deny');
+  assert.equal(await store.evaluate(profile, 'smart', 'cmd'), 'ask');
   const cases: [line: string, decision: CommandPolicyDecision][] = [
     ['dir "C:\\a & del b" 2>&1 | find "x"', 'allow'],
     ["dir 'a & del x'", 'deny'],
