@@ -33,6 +33,7 @@ const TEST_PROGRAMS = {
   tmux: 'tmux',
   vim: 'vim',
   xdotool: 'xdotool',
+  xprop: 'x11-utils',
   Xvfb: 'xvfb',
   zsh: 'zsh',
 };

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
-import { readdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { isDeepStrictEqual, promisify } from 'node:util';
@@ -50,10 +50,6 @@ test("the browser's own keys do nothing, a second start brings the window forwar
   const desktop = await startDesktop(t, { display: true });
   const { display, home, page } = desktop;
   const main = await waitFor('the focus', () => display.xdotool('getactivewindow').catch(() => ''));
-  // The entry by which docks find the icon has the name that the browser gives to the window.
-  const [entry = ''] = readdirSync(join(home.path, '.local/share/applications'));
-  const [, name] = /^chrome-(.+)-Default\.desktop$/.exec(entry) ?? [];
-  assert.equal(await display.xdotool('search', '--classname', `^${name}$`), main);
   const keys = await page.evaluateHandle(() => {
     const pressed: string[] = [];
     const field = document.body.appendChild(document.createElement('input'));
@@ -93,6 +89,21 @@ test("the browser's own keys do nothing, a second start brings the window forwar
   await display.xdotool('key', 'alt+F4');
   assert.equal(await desktop.host.exited, 0);
   assert.deepEqual(JSON.parse(home.read(BACKEND_SETTINGS_FILE)).layout.panelOrder, ['told 1']);
+});
+
+test('docks and panels find the icon of each window, in sizes of their own', async (t) => {
+  const desktop = await startDesktop(t, { display: true });
+  const { display, home } = desktop;
+  await desktop.openWindow();
+  for (const kind of ['main', 'detached']) {
+    // Docks look for an entry with the name that the browser gives to the window.
+    const name = `tovrel.localhost__opening_${kind}`;
+    assert.ok(existsSync(join(home.path, '.local/share/applications', `chrome-${name}-Default.desktop`)));
+    const window = await display.xdotool('search', '--classname', `^${name}$`);
+    await waitFor('the icon', async () =>
+      (await display.readProperty(window, '_NET_WM_ICON')).includes('Icon (128 x 128)'),
+    );
+  }
 });
 
 test('a window never shows the colours of another theme, not even before it has read the settings', async (t) => {

@@ -45,6 +45,11 @@ export class VirtualDisplay {
     return this.#run('xdotool', args.map(String));
   }
 
+  /** What a window tells the window manager and panels under a name such as "WM_CLASS". */
+  readProperty(window: string, name: string): Promise<string> {
+    return this.#run('xprop', ['-id', window, name]);
+  }
+
   /** Gives the display a keyboard by the name of its layout, such as "ru". */
   async useKeyboard(layout: string): Promise<void> {
     await this.#run('setxkbmap', [layout]);

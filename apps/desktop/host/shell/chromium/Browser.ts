@@ -160,9 +160,10 @@ export class Browser {
 
   #arguments(url: string): string[] {
     const { profileDir, hostName, port, opensDark } = this.#options;
+    const platform = displayPlatform();
     return [
       ...FLAGS,
-      ...(process.platform === 'linux' ? displayFlags() : []),
+      ...(platform ? [`--ozone-platform=${platform}`] : []),
       ...(opensDark ? ['--force-dark-mode'] : []),
       // The sandbox refuses to run as root.
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
@@ -177,10 +178,11 @@ export class Browser {
  * Browsers differ in what they prefer. Wayland enlarges what is drawn through X, and at 125 % all text is blurred; the
  * price of doing without X is that no window can be placed.
  */
-function displayFlags({ WAYLAND_DISPLAY, XDG_RUNTIME_DIR = '', DISPLAY } = process.env): string[] {
-  if (WAYLAND_DISPLAY && existsSync(resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY)))
-    return ['--ozone-platform=wayland'];
-  return DISPLAY ? ['--ozone-platform=x11'] : [];
+export function displayPlatform({ env, platform } = process): 'wayland' | 'x11' | undefined {
+  if (platform !== 'linux') return undefined;
+  const { WAYLAND_DISPLAY, XDG_RUNTIME_DIR = '', DISPLAY } = env;
+  if (WAYLAND_DISPLAY && existsSync(resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY))) return 'wayland';
+  return DISPLAY ? 'x11' : undefined;
 }
 
 function boundsFlags({ lastBounds: { x, y, width, height } = {} }: BrowserOptions): string[] {

@@ -18,10 +18,11 @@ import { openWithSystem } from '../system/openWithSystem.ts';
 import { SystemSleepBlocker } from '../system/SystemSleepBlocker.ts';
 import { watchPower } from '../system/watchPower.ts';
 import { askSavePath } from './askSavePath.ts';
-import type { Browser } from './Browser.ts';
+import { type Browser, displayPlatform } from './Browser.ts';
 import { ChromiumPage } from './ChromiumPage.ts';
 import { ChromiumWindow } from './ChromiumWindow.ts';
 import { changedMetrics } from './displays.ts';
+import { keepIcons } from './keepIcons.ts';
 import { offerIcon } from './offerIcon.ts';
 import { type OpenedBrowser, openBrowser } from './openBrowser.ts';
 import { OPENING_PATH, PAGE_ORIGIN, PageServer } from './PageServer.ts';
@@ -144,6 +145,8 @@ export class ChromiumShell implements DesktopShell {
     this.#windows.set(id, window);
     this.#askedDuring.set(window, turn);
     await window.open(isFurther);
+    if (!isFurther && displayPlatform() === 'x11')
+      log.inBackground('Giving the windows their icon', this.#keepIcons(window));
     return window;
   }
 
@@ -202,6 +205,11 @@ export class ChromiumShell implements DesktopShell {
     ).unref();
     watchPower((event) => this.power.notify(event));
     return opened;
+  }
+
+  async #keepIcons(window: ChromiumWindow): Promise<void> {
+    await window.page.loaded;
+    await keepIcons(await window.drawIcon());
   }
 
   async #measure(): Promise<void> {

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { DesktopPlatform } from '@tovrel/shared/desktop/system.ts';
@@ -11,6 +12,8 @@ import { type ScreenInfo, toDisplay } from './displays.ts';
 import { FIRST_KEYS_SCRIPT, OPENING_PATH, PAGE_ORIGIN } from './PageServer.ts';
 
 const log = logger('Main');
+
+const DRAW_ICON_SCRIPT = readFileSync(new URL('./drawIcon.js', import.meta.url), 'utf8');
 
 /** How long a page is waited for that should read its last pushes, or whose last messages are on their way. */
 const LAST_WORDS_MS = 2000;
@@ -132,6 +135,16 @@ export class ChromiumWindow implements ShellWindow {
     } finally {
       await this.#call('Runtime.releaseObject', file);
     }
+  }
+
+  /** The program's icon, as an X desktop takes it. */
+  async drawIcon(): Promise<number[]> {
+    const { result } = await this.#call<{ result: { value: number[] } }>('Runtime.evaluate', {
+      expression: DRAW_ICON_SCRIPT,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    return result.value;
   }
 
   async #place(): Promise<void> {

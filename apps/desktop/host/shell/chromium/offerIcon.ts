@@ -8,6 +8,9 @@ import { OPENING_PATH, PAGE_HOST } from './PageServer.ts';
 
 const log = logger('Main');
 
+/** With which Chromium and Chrome, Brave and Edge begin the ID of a window under Wayland. */
+const ID_PREFIXES = ['chrome', 'brave', 'msedge'];
+
 /**
  * Gives the windows of a kind their icon in the docks of Linux desktops. Those look for a description of the program: by
  * its class under X, and under Wayland by an ID that the browser makes of the address on which the window opens.
@@ -24,10 +27,10 @@ StartupWMClass=${WINDOW_CLASS}
 NoDisplay=true
 `;
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications');
-  const id = `chrome-${PAGE_HOST}_${OPENING_PATH.replaceAll('/', '_')}${kind}-Default`;
+  const name = `${PAGE_HOST}_${OPENING_PATH.replaceAll('/', '_')}${kind}`;
   log.attempt('Offering the icon', undefined, () => {
     mkdirSync(folder, { recursive: true });
-    writeFileSync(join(folder, `${id}.desktop`), entry);
+    for (const prefix of ID_PREFIXES) writeFileSync(join(folder, `${prefix}-${name}-Default.desktop`), entry);
   });
 }
 

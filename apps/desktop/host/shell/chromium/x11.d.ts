@@ -1,0 +1,38 @@
+declare module 'x11' {
+  type Answer<Value> = (error: Error | null, value: Value) => void;
+  type Property = { data: Buffer; bytesAfter: number };
+
+  interface Client {
+    atoms: Record<'WM_CLASS' | 'STRING' | 'WINDOW' | 'CARDINAL', number>;
+    on(event: 'error', listener: (error: Error) => void): void;
+    on(event: 'event', listener: (change: { wid: number; atom: number }) => void): void;
+    InternAtom(mustExist: boolean, name: string, answer: Answer<number>): void;
+    GetProperty(
+      deletes: 0 | 1,
+      window: number,
+      name: number,
+      type: number,
+      offset: number,
+      length: number,
+      answer: (error: Error | null, property?: Property) => void,
+    ): void;
+    ChangeProperty(
+      mode: number,
+      window: number,
+      name: number,
+      type: number,
+      bitsEach: number,
+      values: readonly number[],
+    ): void;
+    ChangeWindowAttributes(window: number, attributes: { eventMask: number }): void;
+  }
+
+  const x11: {
+    createClient(
+      options: { shm: false },
+      answer: Answer<{ client: Client; screen: [{ root: number }] }>,
+    ): void;
+    eventMask: { PropertyChange: number };
+  };
+  export default x11;
+}
