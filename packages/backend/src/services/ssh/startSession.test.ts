@@ -233,3 +233,21 @@ test('what the start files ask is shown, and answered by the user alone', async 
   const { stdoutDelta, exitCode } = await service.runCommandAndWait('a', 'echo "<$first,$second>"; (exit 3)');
   assert.deepEqual([stdoutDelta, exitCode], ['<prod,yes>', 3]);
 });
+
+test('a machine is examined again after a tab that was closed or lost its connection meanwhile', async (t) => {
+  const server = await startSshServer();
+  t.after(() => server.close());
+  const closed = await openSshTab(t, backend, server);
+  await closed.until(/Detecting remote OS/);
+  backend.kill(closed.id);
+  await server.idle();
+  const lost = await openSshTab(t, backend, server);
+  await lost.until(/Detecting remote OS/);
+  await server.crash();
+  await lost.ended();
+  await server.restart();
+  const spared = await openSshTab(t, backend, server);
+  await spared.until(/Opening interactive shell/);
+  backend.kill(spared.id);
+  await (await openSshTab(t, backend, server)).until(/Detecting remote OS/);
+});

@@ -61,7 +61,8 @@ export async function startSession(session: SshSession, context: SshContext): Pr
     else closeClient(client);
   });
   const noteExamination = () => {
-    if (session.client && !session.remoteOs) context.unexamined.add(loginOf(session));
+    // Not the user, who may have closed the tab meanwhile.
+    if (!session.hasEnded && session.client && !session.remoteOs) context.unexamined.add(loginOf(session));
   };
   client.on('error', (error) => {
     noteExamination();
@@ -155,9 +156,9 @@ async function examineMachine(
   const login = loginOf(session);
   if (context.unexamined.has(login)) {
     void session.remoteOsKnown.then((remoteOs) => {
+      // The connection was only lost, and the next tab is to know what machine it is.
+      if (!session.isDevice) context.unexamined.delete(login);
       if (!remoteOs) return;
-      // A shell has taken the hooks, so it is no such device.
-      context.unexamined.delete(login);
       session.client = client;
       void startFiles(session, client, context);
     });
