@@ -192,6 +192,24 @@ test('a chat goes on after calls of tools that nobody has, and of tools without 
   assert.equal(host.storedMessages('chat').at(-1)?.data.content, 'Done.');
 });
 
+test('a call with an argument that its tool does not have does nothing, and the model is told which', async (t) => {
+  const { host, model } = await startAgentHost(t, { settings });
+  const steps = [{ kind: 'command', command: 'true', host: 'web-02' }];
+  model
+    .expect([{ call: 'manage_playbook', args: { action: 'create', name: 'p', steps, hosts: ['web-01'] } }])
+    .expect([{ call: 'exec_command', args: { tabIdOrName: 'a', command: 'rm -r build', cwd: '/srv' } }])
+    .expect('Done.');
+  await host.gateway.dispatchTask('chat', 'Make a playbook');
+  const results = host.storedMessages('chat').filter(({ type }) => type === 'tool');
+  assert.deepEqual(
+    results.map(({ data }) => String(data.content).split('. ')[0]),
+    [
+      'Parameter validation error for manage_playbook: This tool has no `steps[0].host`, `hosts`',
+      'Parameter validation error for exec_command: This tool has no `cwd`',
+    ],
+  );
+});
+
 test('a call that the output limit has cut off is told as such, to the model and to the user', async (t) => {
   const { host, model } = await startAgentHost(t, { settings });
   const cutOff: AnswerPart[] = [

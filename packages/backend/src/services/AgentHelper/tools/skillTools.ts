@@ -3,6 +3,7 @@ import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/async/abort.ts';
 import { USEFUL_SKILL_TAG } from '../messageTags.ts';
+import { validateToolArguments } from './validateToolArguments.ts';
 
 export const skillToolSchema = z.object({
   name: z.string().describe('The skill identifier from available_skills'),
@@ -87,11 +88,13 @@ export async function runCreateSkillTool(
 ): Promise<SkillToolOutcome> {
   if (!skillService) return failure('SkillService is not initialized.');
   abortIfNeeded(signal);
-  const parsed = createSkillSchema.safeParse(args);
-  if (!parsed.success) {
-    return failure(`Invalid parameters for create_skill: ${z.prettifyError(parsed.error)}`);
+  let given: z.output<typeof createSkillSchema>;
+  try {
+    given = validateToolArguments(createSkillSchema, args);
+  } catch (error) {
+    return failure(`Invalid parameters for create_skill: ${messageOf(error)}`);
   }
-  const { name, description, content } = parsed.data;
+  const { name, description, content } = given;
   try {
     const { skill } = await skillService.createSkill(name, description, content);
     return {

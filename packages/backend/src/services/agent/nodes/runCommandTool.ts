@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { z } from 'zod';
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import type { z } from 'zod';
 import { isStop } from '../../../util/async/abort.ts';
 import {
   COMMAND_POLICY_DECISION_SCHEMA,
@@ -13,6 +14,7 @@ import {
   formatTerminalUnavailableForTool,
   resolveTerminalForTool,
 } from '../../AgentHelper/tools/toolTabs.ts';
+import { validateToolArguments } from '../../AgentHelper/tools/validateToolArguments.ts';
 import { normalizeLogReason } from '../logReason.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
@@ -38,32 +40,34 @@ async function execute(
   run: AgentRun,
   history: readonly ChatMessage[],
 ): Promise<string> {
-  const parsed = execCommandSchema.safeParse(args);
-  if (!parsed.success) {
-    return `Parameter validation error for exec_command: ${z.prettifyError(parsed.error)}`;
+  let call: z.output<typeof execCommandSchema>;
+  try {
+    call = validateToolArguments(execCommandSchema, args);
+  } catch (error) {
+    return `Parameter validation error for exec_command: ${messageOf(error)}`;
   }
-  const resolution = resolveTerminalForTool(context, parsed.data.tabIdOrName);
+  const resolution = resolveTerminalForTool(context, call.tabIdOrName);
   if (!resolution.ok) return resolution.message;
   const { terminal, snapshot } = resolution;
   if (!snapshot.canRunCommand) {
     return formatTerminalUnavailableForTool(snapshot, 'run commands in this terminal');
   }
-  if (parsed.data.waitMode === 'nowait') {
-    const started = await runCommandNowait(parsed.data, context);
+  if (call.waitMode === 'nowait') {
+    const started = await runCommandNowait(call, context);
     return `${started}\nThis command may hang, so it is run asynchronously. Please use read_terminal_tab to check the result/status!`;
   }
-  if (!run.flags.execCommandActionModelEnabled) return runCommand(parsed.data, context);
+  if (!run.flags.execCommandActionModelEnabled) return runCommand(call, context);
 
   const question = createCommandPolicyUserPrompt({
     tabTitle: terminal.title,
     tabId: terminal.id,
     tabType: terminal.type,
-    command: parsed.data.command,
+    command: call.command,
     recentOutput: context.terminalService.getRecentOutput(terminal.id) || '',
   });
   const audit = new WaitAudit(run, history, question);
   try {
-    return await runCommand(parsed.data, context, {
+    return await runCommand(call, context, {
       shouldSkipWait: () => audit.skipReason !== undefined,
       getSkipWaitReason: () => audit.skipReason,
     });

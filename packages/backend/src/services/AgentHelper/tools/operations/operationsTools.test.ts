@@ -33,10 +33,12 @@ test("another session's goal keeps its text, and a failed write is not told as d
 
   compoundingStore.close();
   t.mock.method(console, 'warn', () => {});
-  const args = { action: 'upsert', text: 'x', hypothesis: 'h', probe: 'p', tag: 'smb' };
-  for (const tool of ['manage_goal', 'estate_facts', 'ops_experiment']) {
-    assert.match(await call(tool, args), /^Nothing was stored/);
-  }
+  const writes: Parameters<typeof call>[] = [
+    ['manage_goal', { action: 'upsert', text: 'x' }],
+    ['estate_facts', { action: 'upsert', name: 'smb' }],
+    ['ops_experiment', { tag: 'smb', hypothesis: 'h', probe: 'p' }],
+  ];
+  for (const write of writes) assert.match(await call(...write), /^Nothing was stored/);
 });
 
 test('approvals need distinct people, and end for good', async (t) => {
