@@ -1,5 +1,6 @@
 // Brings the packages to the versions of the lock files: what updatePackages runs, one at a time. With "--dev" those
 // that only developers need are among them.
+import { existsSync, rmSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { chooseNode, linkNode } from './chooseNode.mjs';
 import { root } from './machine.mjs';
@@ -33,6 +34,7 @@ function requireNoneMissing(folder) {
  * they bring only Node.js and npm, which bring the rest.
  */
 async function install() {
+  const isFirst = !existsSync(join(nodeFolder, INSTALLED));
   if (findStalePackages(nodeFolder).length > 0) {
     // npm's scripts have the Node.js on their path that this may replace.
     const path = process.env.PATH.split(delimiter).filter((folder) => folder !== dirname(nodeLink));
@@ -42,6 +44,8 @@ async function install() {
   requireNoneMissing(nodeFolder);
   const node = chooseNode(forDevelopers);
 
+  // What was there before was chosen, and perhaps compiled, for another Node.js, and may end this one.
+  if (isFirst) rmSync(join(root, INSTALLED), { force: true });
   if (findStalePackages(root, forDevelopers).length > 0) {
     // What developers have stays when they start the program.
     const hasAll = forDevelopers || Object.values(readPackages(INSTALLED)).some(({ dev }) => dev);

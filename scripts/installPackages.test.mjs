@@ -6,6 +6,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
@@ -55,6 +56,17 @@ test('what an interrupted installation has left is installed anew', (t) => {
   assert.equal(readFileSync(join(clone, 'node_modules/mesh/index.js'), 'utf8'), 'whole');
   const node = execFileSync(join(clone, 'node_modules/.bin/node'), ['--version'], { encoding: 'utf8' });
   assert.equal(node.trim(), process.version);
+});
+
+test('packages that another Node.js has installed are replaced, since they may be compiled for it', (t) => {
+  const { clone, write, setUp } = makeClone(t);
+  write('node_modules/mesh/package.json', { name: 'mesh', version: '99.0.0' });
+  write('node_modules/mesh/build/mesh.node', 'compiled');
+  cpSync(join(clone, 'package-lock.json'), join(clone, 'node_modules/.package-lock.json'));
+  write('bin/npm', `#!/bin/sh\nln -s '${join(nodeFolder, 'node_modules')}' node_modules`);
+  chmodSync(join(clone, 'bin/npm'), 0o755);
+  assert.deepEqual(setUp(join(clone, 'bin') + delimiter + process.env.PATH), { status: 0, stderr: '' });
+  assert.deepEqual(readdirSync(join(clone, 'node_modules/mesh')).sort(), ['index.js', 'package.json']);
 });
 
 test('the program also starts when its packages have replaced the Node.js by which they were updated', (t) => {
