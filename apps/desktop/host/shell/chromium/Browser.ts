@@ -7,9 +7,12 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { TimeLimitError, withTimeLimit } from '@tovrel/backend/util/async/withTimeLimit.ts';
 import { childEnvironment } from '@tovrel/backend/util/processes/childEnvironment.ts';
 import { areLocalesInstalled, utf8Locale } from '@tovrel/backend/util/processes/utf8Locale.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import type { Rect } from '../DesktopShell.ts';
 import { DevToolsPipe } from './DevToolsPipe.ts';
 import { FORBIDS_DEBUGGING, PolicyError } from './PolicyError.ts';
+
+const log = logger('Main');
 
 /** The browser of a host that was killed a moment ago may still hold the profile, and then a new one ends at once. */
 const LAUNCH_ATTEMPTS = 8;
@@ -17,7 +20,9 @@ const LAUNCH_RETRY_MS = 500;
 /** How it ends when it cannot start at all: without a display with code 1, without a sandbox by a signal. */
 const NO_START_CODES: readonly (number | null)[] = [1, null];
 /** Far beyond what a browser takes to start on a busy machine. */
-const ANSWER_LIMIT_MS = 60_000;
+const ANSWER_LIMIT_S = 60;
+/** From then on the user may well wonder why no window opens. */
+const SLOW_ANSWER_MS = 10_000;
 /** How long the browser may take to write its profile and end. */
 const EXIT_LIMIT_MS = 3000;
 const KEPT_COMPLAINT_CHARS = 2000;
@@ -90,9 +95,8 @@ export class Browser {
       const browser = new Browser(options, environment, url);
       if (await browser.#answers()) return browser;
       if (FORBIDDEN.test(browser.#complaints)) throw new PolicyError(options.program, FORBIDS_DEBUGGING);
-      if (attempt === LAUNCH_ATTEMPTS || NO_START_CODES.includes(await browser.exited)) {
-        throw new Error(`${options.program} ended without opening a window.\n${browser.#complaints}`.trim());
-      }
+      if (attempt === LAUNCH_ATTEMPTS || NO_START_CODES.includes(await browser.exited))
+        throw browser.#failure('ended without opening a window.');
       await delay(LAUNCH_RETRY_MS);
     }
   }
@@ -148,14 +152,29 @@ export class Browser {
     this.#child.kill('SIGKILL');
   }
 
+  /** Whether it does before it ends; one that does neither is killed. */
   async #answers(): Promise<boolean> {
-    const answer = this.pipe.call<{ userAgent: string }>('Browser.getVersion');
-    const version = await withTimeLimit(answer, ANSWER_LIMIT_MS, 'It is deaf.').catch((error: unknown) => {
-      if (error instanceof TimeLimitError) this.#child.kill('SIGKILL');
-      return undefined;
-    });
-    this.#isHeadless = version?.userAgent.includes('Headless') ?? false;
-    return version !== undefined;
+    const { program } = this.#options;
+    const notice = setTimeout(
+      () => log.warn(`Waiting for ${program}, which has not answered yet.`),
+      SLOW_ANSWER_MS,
+    );
+    try {
+      const answer = this.pipe.call<{ userAgent: string }>('Browser.getVersion');
+      const { userAgent } = await withTimeLimit(answer, ANSWER_LIMIT_S * 1000, 'It is deaf.');
+      this.#isHeadless = userAgent.includes('Headless');
+      return true;
+    } catch (error) {
+      if (!(error instanceof TimeLimitError)) return false;
+      this.#child.kill('SIGKILL');
+      throw this.#failure(`was started, but has not answered for ${ANSWER_LIMIT_S} seconds.`);
+    } finally {
+      clearTimeout(notice);
+    }
+  }
+
+  #failure(what: string): Error {
+    return new Error(`${this.#options.program} ${what}\n${this.#complaints}`.trim());
   }
 
   #arguments(url: string): string[] {
