@@ -1,7 +1,10 @@
-// Runs before npm test and the other commands, possibly on a fresh clone and an older Node.js,
-// so it uses nothing but Node's own modules. With "--start" it leaves out what only developers need.
+// node scripts/setup.mjs [--start | --test-programs] [SCRIPT ARGUMENT …]: brings what npm test and its like need, and
+// goes on in the script. With "--start" it leaves out what only developers need. It may run on a fresh clone and an
+// older Node.js, so it uses nothing but Node's own modules.
+import { chooseNode } from './chooseNode.mjs';
 import { hasFontFor, hasLibrary, installPackages, isOnMachine } from './machine.mjs';
 import { updatePackages } from './packages.mjs';
+import { runToEnd } from './runToEnd.mjs';
 
 /** Programs and libraries that tests use, with the Debian package that brings each. */
 const TEST_PROGRAMS = {
@@ -58,5 +61,10 @@ function installTestPrograms() {
   process.exit(1);
 }
 
-updatePackages(!process.argv.includes('--start'));
-if (process.argv.includes('--test-programs')) installTestPrograms();
+const args = process.argv.slice(2);
+const purpose = args[0]?.startsWith('--') ? args.shift() : undefined;
+const forDevelopers = purpose !== '--start';
+updatePackages(forDevelopers);
+if (purpose === '--test-programs') installTestPrograms();
+// By its name alone, the shell of npm's script would find the Node.js that it has found before.
+if (args.length > 0) await runToEnd(chooseNode(forDevelopers), args);
