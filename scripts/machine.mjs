@@ -17,8 +17,11 @@ export function run(command, args) {
   if (status !== 0) process.exit(status ?? 1);
 }
 
+/** Servers stand there, and only root has it on the path. */
+export const SERVER_FOLDER = '/usr/sbin';
+
 export function isOnMachine(program) {
-  return [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin'].some((folder) => {
+  return [...(process.env.PATH ?? '').split(delimiter), SERVER_FOLDER].some((folder) => {
     try {
       accessSync(join(folder, program), constants.X_OK);
       return true;

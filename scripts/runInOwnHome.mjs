@@ -1,7 +1,8 @@
 import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { removeDirectory } from '../packages/testing/src/removeDirectory.ts';
+import { SERVER_FOLDER } from './machine.mjs';
 import { runToEnd } from './runToEnd.mjs';
 
 /**
@@ -18,7 +19,8 @@ export async function runInOwnHome(args) {
   // Without start files zsh asks a new user questions.
   writeFileSync(join(home, '.zshrc'), '');
 
-  const env = { ...process.env, HOME: home, TMPDIR: temporary };
+  const PATH = process.env.PATH + delimiter + SERVER_FOLDER;
+  const env = { ...process.env, PATH, HOME: home, TMPDIR: temporary };
   const { wasInterrupted } = await runToEnd(process.execPath, args, env);
   await removeDirectory(home);
   if (wasInterrupted) process.exit();
