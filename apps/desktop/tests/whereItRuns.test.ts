@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
@@ -16,6 +16,7 @@ for (const name of ['bash', 'bash-4.2']) {
   test(`who types ssh into ${name} sees where the agent's next command runs`, { skip }, async (t) => {
     const server = await startSshServer();
     t.after(() => server.close());
+    appendFileSync(join(server.homeOf('alice'), '.bashrc'), "PS1='there$ '\n");
     const options = { settings: CHAT_SETTINGS, display: true, env: { SHELL: shellFor(t) } };
     const desktop = await startDesktop(t, options);
     const { page, model, display } = desktop;
@@ -31,7 +32,7 @@ for (const name of ['bash', 'bash-4.2']) {
     // No keyboard of the display has all its letters.
     await page.keyboard.insertText(server.password);
     await page.keyboard.press('Enter');
-    await terminal.shows(/Last login.*\n.*[$#]\s*$/);
+    await terminal.shows(/^there\$\s*$/m);
 
     const title = await page.evaluate((id) => appStore.getTerminalTab(id)!.title, terminal.id);
     const args = { tabIdOrName: terminal.id };

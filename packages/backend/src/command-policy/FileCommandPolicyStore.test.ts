@@ -468,7 +468,7 @@ test('no file means no rules, also where none can be created', async () => {
   const store = new FileCommandPolicyStore(commandPolicyOptions('headless', '/sys/full'));
   assert.equal(await store.evaluate('ls', 'smart'), 'allow');
   assert.equal(store.file.unreadable, undefined);
-  await assert.rejects(store.addRule('denylist', 'rm *'), /EPERM|EROFS/);
+  await assert.rejects(store.addRule('denylist', 'rm *'), /mkdir '\/sys\/full'/);
 });
 
 test('a file out of reach leaves every command to the user', async (t) => {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { appendFileSync, readFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -12,13 +12,14 @@ import { runCommand } from './terminalTools.ts';
 test('a tab in which somebody has logged in elsewhere says where commands run and whose files it has', async (t) => {
   const server = await startSshServer();
   t.after(() => server.close());
+  appendFileSync(join(server.homeOf('alice'), '.bashrc'), "PS1='there$ '\n");
   const { terminalService, tab, directory } = await openBashTab(t);
   const login = `ssh -o StrictHostKeyChecking=no -p ${server.port} alice@${server.host}`;
   const logIn = async () => {
     terminalService.write(tab.id, `${login}\r`);
     await untilPrinted(terminalService, tab.id, 'password:');
     terminalService.write(tab.id, `${server.password}\r`);
-    await untilPrinted(terminalService, tab.id, 'Last login');
+    await untilPrinted(terminalService, tab.id, 'there$ ');
   };
   const asked: (string | undefined)[] = [];
   let beforeAnswer = async () => {};
