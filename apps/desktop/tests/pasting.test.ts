@@ -4,8 +4,9 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
+import { placeShell } from '@tovrel/testing/placeShell.ts';
 import type { Page } from 'playwright-core';
-import { bashOnPath } from './drivers/bashOnPath.ts';
 import { showLayout } from './drivers/filesDriver.ts';
 import { row, treeOf } from './drivers/layoutSketch.ts';
 import { ShownTerminal } from './drivers/ShownTerminal.ts';
@@ -19,11 +20,11 @@ for (const [name, runsPastedLines] of [
   ['bash', false],
   ['bash-4.2', true],
 ] as const) {
-  const { skip, shellFor } = bashOnPath(name);
+  const skip = lacks(name);
   test(`${name} gets what is copied last, where it is pasted, and runs no line unseen`, {
     skip,
   }, async (t) => {
-    const desktop = await startDesktop(t, { display: true, env: { SHELL: shellFor(t) } });
+    const desktop = await startDesktop(t, { display: true, env: { SHELL: placeShell(t, name) } });
     const { page, display } = desktop;
     await showLayout(page, treeOf(row(['chat', 'terminal'], [50, 50])));
     const { tab } = workspaceOf(page);

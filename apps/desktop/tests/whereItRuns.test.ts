@@ -4,20 +4,21 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
-import { bashOnPath } from './drivers/bashOnPath.ts';
+import { placeShell } from '@tovrel/testing/placeShell.ts';
 import { CHAT_SETTINGS, chatOf } from './drivers/chatDriver.ts';
 import { ShownTerminal } from './drivers/ShownTerminal.ts';
 import { screenPointerOf } from './drivers/screenPointer.ts';
 import { workspaceOf } from './drivers/workspaceDriver.ts';
 
 for (const name of ['bash', 'bash-4.2']) {
-  const { skip, shellFor } = bashOnPath(name);
+  const skip = lacks(name);
   test(`who types ssh into ${name} sees where the agent's next command runs`, { skip }, async (t) => {
     const server = await startSshServer();
     t.after(() => server.close());
     appendFileSync(join(server.homeOf('alice'), '.bashrc'), "PS1='there$ '\n");
-    const options = { settings: CHAT_SETTINGS, display: true, env: { SHELL: shellFor(t) } };
+    const options = { settings: CHAT_SETTINGS, display: true, env: { SHELL: placeShell(t, name) } };
     const desktop = await startDesktop(t, options);
     const { page, model, display } = desktop;
     const type = (line: string) => display.xdotool('type', '--delay', 5, `${line}\n`);
@@ -52,7 +53,7 @@ for (const name of ['bash', 'bash-4.2']) {
   });
 
   test(`what is typed into ${name} and a hidden tab says so until it is stopped`, { skip }, async (t) => {
-    const desktop = await startDesktop(t, { display: true, env: { SHELL: shellFor(t) } });
+    const desktop = await startDesktop(t, { display: true, env: { SHELL: placeShell(t, name) } });
     const { page, display } = desktop;
     const { tab } = workspaceOf(page);
     const hidden = await ShownTerminal.open(page);

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTerminalService } from './createTerminalService.ts';
-import { findProgram, lacks } from './lacks.ts';
+import { lacks } from './lacks.ts';
 import { startSshServer } from './network/sshServer.ts';
+import { placeShell } from './placeShell.ts';
 import { temporaryDirectory } from './temporaryDirectory.ts';
 
 /** A shell as somebody has it, on this machine or behind an SSH server. */
@@ -27,22 +28,13 @@ export async function until(condition: () => boolean | Promise<boolean>): Promis
   while (!(await condition())) await sleep(10);
 }
 
-/** Puts the shell into the directory under the name that it has everywhere, by which the system knows it. */
-function placeShell(shell: string, directory: string): string {
-  const program = findProgram(shell === 'ash' ? 'busybox' : shell);
-  assert.ok(program, `This machine has no ${shell}.`);
-  const place = join(directory, shell.replace(/-?[\d.]+$/, ''));
-  symlinkSync(program, place);
-  return place;
-}
-
 /** Opens a tab with that shell, which finds the given start files in a home of its own. */
 export async function openShellTab(t: TestContext, { shell, isRemote, config, startFiles = {} }: ShellPlace) {
   const service = createTerminalService();
   service.setRawEventPublisher(() => {});
   t.after(() => service.kill('tab'));
   const directory = temporaryDirectory(t);
-  const program = placeShell(shell, temporaryDirectory(t));
+  const program = placeShell(t, shell);
   const server = isRemote ? await startSshServer({ users: { alice: program }, config }) : undefined;
   t.after(() => server?.close());
   const home = server?.homeOf('alice') ?? directory;
