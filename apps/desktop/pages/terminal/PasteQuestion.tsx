@@ -16,6 +16,7 @@ export const PasteQuestion = observer(function PasteQuestion({ gate }: { gate: P
   const rest = text.slice(SHOWN_LENGTH);
   return (
     <ConfirmDialog
+      key={gate.answered}
       danger
       open
       unasked={isUnasked}

@@ -11,26 +11,45 @@ export interface PasteQuestion {
 
 /** The one way of pasted text into a terminal. Lines that would run there wait until the user has seen and allowed them. */
 export class PasteGate {
-  question: PasteQuestion | undefined;
+  /** The first text is asked about, and the others come after it. */
+  readonly waiting: PasteQuestion[] = [];
+  /** Tells one question from the next. */
+  answered = 0;
   readonly #terminalId: string;
-  readonly #term: Terminal;
+  readonly #term: Pick<Terminal, 'paste' | 'modes'>;
 
-  constructor(terminalId: string, term: Terminal) {
+  constructor(terminalId: string, term: Pick<Terminal, 'paste' | 'modes'>) {
     this.#terminalId = terminalId;
     this.#term = term;
     makeAutoObservable(this, {}, { autoBind: true });
   }
 
+  get question(): PasteQuestion | undefined {
+    return this.waiting[0];
+  }
+
   /** What a page, a model or another program has written may hold more than the user saw. */
   paste(written: string, isUnasked = false): void {
-    const text = stripControlCharacters(written);
-    if (/[\r\n]/.test(text) && this.#runsPastedLines()) this.question = { text, isUnasked };
-    else if (text) this.#term.paste(text);
+    this.waiting.push({ text: stripControlCharacters(written), isUnasked });
+    if (this.waiting.length === 1) this.#pasteUntilQuestion();
   }
 
   answer(isAllowed: boolean): void {
-    if (isAllowed && this.question) this.#term.paste(this.question.text);
-    this.question = undefined;
+    this.answered++;
+    const answered = this.waiting.shift();
+    if (isAllowed && answered) this.#term.paste(answered.text);
+    this.#pasteUntilQuestion();
+  }
+
+  #pasteUntilQuestion(): void {
+    while (this.question && !this.#mustAskFor(this.question.text)) {
+      const { text } = this.waiting.shift()!;
+      if (text) this.#term.paste(text);
+    }
+  }
+
+  #mustAskFor(text: string): boolean {
+    return /[\r\n]/.test(text) && this.#runsPastedLines();
   }
 
   #runsPastedLines(): boolean {
