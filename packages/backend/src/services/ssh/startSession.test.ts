@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -250,4 +251,21 @@ test('a machine is examined again after a tab that was closed or lost its connec
   await spared.until(/Opening interactive shell/);
   backend.kill(spared.id);
   await (await openSshTab(t, backend, server)).until(/Detecting remote OS/);
+});
+
+test('the connection to a server that does not answer is cut soon after its tab was closed', async (t) => {
+  const silent = createServer({ allowHalfOpen: true }).listen(0, '127.0.0.1');
+  t.after(() => silent.close());
+  await once(silent, 'listening');
+  const { port } = silent.address() as AddressInfo;
+  const connected = once(silent, 'connection');
+  const tab = await openSshTab(t, backend, { host: '127.0.0.1', port, password: '' });
+  const [connection]: Socket[] = await connected;
+  backend.kill(tab.id);
+  await once(connection!.resume(), 'end');
+  // A goodbye alone leaves the other half open. What is sent into a connection that is cut comes back as an error.
+  const cut = new Promise((resolve) => connection!.on('error', resolve));
+  const sending = setInterval(() => connection!.write('\n'), 100);
+  t.after(() => clearInterval(sending));
+  assert.ok(await Promise.race([cut, pause(10_000)]));
 });

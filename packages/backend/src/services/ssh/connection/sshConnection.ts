@@ -185,7 +185,9 @@ export function onceUsable(client: Client, callback: () => void): void {
 
 /** Ends a connection; one whose line is dead is cut. */
 export function closeClient(client: Client): void {
-  const timer = setTimeout(() => client.destroy(), GOODBYE_LIMIT_MS).unref();
+  // Behind a goodbye the client's own "destroy" does nothing.
+  const socket: Duplex | undefined = Reflect.get(client, '_sock');
+  const timer = setTimeout(() => socket?.destroy(), GOODBYE_LIMIT_MS).unref();
   client.once('close', () => clearTimeout(timer));
   client.end();
 }
