@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import type { SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
@@ -83,6 +85,18 @@ test('a dead tab can be closed beside a working one, but not the working one bes
   await waitForReconnectTerminalState(terminalService, dead!.id);
   assert.match(await closeTerminalTab({ tabIdOrName: 'Local' }, context), /^Refusing to close/);
   assert.match(await closeTerminalTab({ tabIdOrName: 'Web-01' }, context), / 1 tab\(s\) remain open\.$/);
+});
+
+test('a tab that is closed while it connects has not been opened', async (t) => {
+  const silent = createServer().listen(0, '127.0.0.1');
+  await once(silent, 'listening');
+  t.after(() => silent.close());
+  const { port } = silent.address() as AddressInfo;
+  const { terminalService, context } = open(t, { savedSshConnections: [{ ...SAVED, port }] });
+  const opening = openTerminalTab({ connectionNameOrId: 'one' }, context);
+  await once(silent, 'connection');
+  terminalService.kill(terminalService.getDisplayTerminals()[0]!.id);
+  assert.match(await opening, /^The tab for "Web-01" was closed/);
 });
 
 test('a stopped run waits for no reconnect', async (t) => {

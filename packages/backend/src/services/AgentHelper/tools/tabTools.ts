@@ -54,7 +54,8 @@ export async function openTerminalTab(
   });
   const open = async () => {
     const tab = await terminalService.createTerminal(toTerminalConfig(connection, context));
-    await waitForReconnectTerminalState(terminalService, tab.id, signal);
+    const state = await waitForReconnectTerminalState(terminalService, tab.id, signal);
+    if (!state) return `The tab for "${name}" was closed while it connected.`;
     const label = CONNECTION_KIND_LABELS[connection.kind];
     const answer = `Opened a new ${label} terminal tab for saved connection "${name}"`;
     return withStatus(answer, terminalService, tab.id);
