@@ -307,6 +307,18 @@ test('a command for a Windows tab is judged as one', async (t) => {
   assert.equal(answer, 'Command blocked by policy: remove-item $_');
 });
 
+test('a refusal names only what the rules refuse, and not the command around it', async (t) => {
+  const { terminalService, directory } = await openBashTab(t);
+  const policy = new FileCommandPolicyStore(commandPolicyOptions('headless', directory));
+  await policy.addRule('allowlist', 'logger *');
+  const { context } = createToolContext(terminalService, {
+    commandPolicyMode: 'safe',
+    commandPolicyService: { evaluate: policy.evaluate.bind(policy), requestApproval: async () => false },
+  });
+  const answer = await runCommand({ tabIdOrName: 'Local', command: 'logger "$(reboot)"' }, context);
+  assert.equal(answer, 'Command blocked by policy: reboot');
+});
+
 test('what is allowed for a tab that was closed meanwhile counts neither as begun nor as sent', async (t) => {
   const inTab = { tabIdOrName: 'Local' };
   const cases: ((context: ToolExecutionContext) => Promise<string>)[] = [

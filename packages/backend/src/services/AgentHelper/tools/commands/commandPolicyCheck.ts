@@ -100,9 +100,10 @@ async function findRefused(
   if (commands.length === 1) return line;
   const texts = commands.filter(({ isHarmless }) => !isHarmless).map(({ written }) => written[0]!.join(' '));
   const refused: string[] = [];
+  const nothing = os === 'windows' ? '$null' : 'true';
   for (const text of [...new Set(texts)].sort((a, b) => a.length - b.length)) {
     // A command is also refused for one in its substitutions, which stands before it.
-    const ownText = refused.reduceRight((rest, other) => rest.replaceAll(other, os ? '$null' : 'true'), text);
+    const ownText = refused.reduceRight((rest, other) => rest.replaceAll(other, nothing), text);
     if (text && (await evaluate(ownText)) === 'deny') refused.push(text);
   }
   return refused.join('\n') || line;
