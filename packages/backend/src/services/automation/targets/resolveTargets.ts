@@ -78,7 +78,7 @@ export function nameMachines(scopes: readonly AutomationScope[], settings: Conne
 }
 
 /** By whose rules the machines in the scopes read lines, as far as their saved connections tell; else it is bash's. */
-export function findLineSystems(scopes: readonly AutomationScope[], settings: ConnectionSettings) {
+export function findTargetSystems(scopes: readonly AutomationScope[], settings: ConnectionSettings) {
   const targets = scopes.flatMap((scope) =>
     isLocalScope(scope) ? [undefined] : resolveScheduledTaskTargets(scope, settings),
   );

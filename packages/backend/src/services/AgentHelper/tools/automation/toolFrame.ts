@@ -4,7 +4,7 @@ import { storedSecrets } from '../../../automation/playbooks/variables.ts';
 import { frameLastLines } from '../../../automation/targets/RunFailure.ts';
 import {
   type ConnectionSettings,
-  findLineSystems,
+  findTargetSystems,
   nameMachines,
 } from '../../../automation/targets/resolveTargets.ts';
 import { createSecretMasker } from '../../../redaction/secretValues.ts';
@@ -49,7 +49,7 @@ export function catalogueTool<Args>(
       const settings = settingsFromContext(context);
       const policy = await checkCommandsPolicy(commands, toolName, context, {
         machines: nameMachines(scopes, settings),
-        systems: findLineSystems(scopes, settings),
+        systems: findTargetSystems(scopes, settings),
         show: hide,
       });
       return policy.message || undefined;
