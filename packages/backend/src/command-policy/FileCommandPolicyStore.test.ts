@@ -327,6 +327,8 @@ test('in PowerShell a ban meets a command in any spelling, and a rule allows it 
         'Stop-Service web,db',
         'wipe *',
         'Remove-Item *-Recurse*',
+        'Stop-Process * -Force',
+        'Format-Volume -FileSystem *',
       ],
     }),
   );
@@ -354,6 +356,7 @@ test('in PowerShell a ban meets a command in any spelling, and a rule allows it 
     ['Remove-Item -ErrorAction Ignore -Force -LiteralPath C:\\data\\x', 'deny', 'deny'],
     ["ri 'C:\\My Data\\x'", 'deny', 'deny'],
     ['rm x -r -fo', 'deny', 'deny'],
+    ['kill 1 -f', 'deny', 'deny'],
     ['dir | rm -r:$true', 'deny', 'deny'],
     ['rm -Path:x,C:\\data\\x', 'deny', 'deny'],
     ['Remove-Item (Join-Path C:\\x y) -Recurse', 'deny', 'deny'],

@@ -92,15 +92,24 @@ const QUOTED_WORD = /\s["'][^\s*?"']/;
 /** A ban holds however a word is quoted or an option of PowerShell is shortened. */
 function createBanMatcher(list: readonly string[], rules: PolicyRules) {
   const unquoted = list.filter((rule) => QUOTED_WORD.test(rule)).map((rule) => rule.replaceAll(/["']/g, ''));
-  const matches = createMatcher([...list, ...unquoted], rules);
-  const options = rules.os === 'windows' ? list.join(' ').match(/(?<![\w-])-[a-z]{2,}/gi) : undefined;
-  if (!options) return matches;
-  const lengthen = (word: string) => {
-    const isOption = /^-[a-z]+$/i.test(word);
-    const full = isOption ? options.filter((option) => startsWith(option, word)) : [];
-    return full.length > 0 ? full : [word];
-  };
-  return (forms: readonly string[][]) => matches([...forms, ...forms.map((form) => form.flatMap(lengthen))]);
+  const all = [...list, ...unquoted];
+  const matches = createMatcher(all, rules);
+  if (rules.os !== 'windows') return matches;
+  const withOptions = all.flatMap((rule) => {
+    const options = rule.match(/(?<![\w-])-[a-z]{2,}/gi);
+    return options ? { options, matches: createMatcher([rule], rules) } : [];
+  });
+  return (forms: readonly string[][]) =>
+    matches(forms) ||
+    withOptions.some((rule) => rule.matches(forms.map((form) => lengthenOptions(form, rule.options))));
+}
+
+/** The words with the options that they may stand for. */
+function lengthenOptions(words: readonly string[], options: readonly string[]): string[] {
+  return words.flatMap((word) => {
+    const full = /^-[a-z]+$/i.test(word) ? options.filter((option) => startsWith(option, word)) : [];
+    return full.length > 0 ? full : word;
+  });
 }
 
 const startsWith = (text: string, start: string) => text.toLowerCase().startsWith(start.toLowerCase());
