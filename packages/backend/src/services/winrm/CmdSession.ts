@@ -10,7 +10,7 @@ import {
 } from './WindowsSession.ts';
 import type { WinHttpOptions } from './WinHttpAuth.ts';
 import { WinRMTransport } from './WinRMTransport.ts';
-import { isRefusedCommand } from './wsman.ts';
+import { isRefusedCommand, isUnreached } from './wsman.ts';
 
 /** How long a host may take to say where a new shell starts. */
 const DIRECTORY_QUERY_LIMIT_MS = 10_000;
@@ -104,6 +104,7 @@ export class CmdSession implements WindowsSession {
         shellId = await this.#getShell();
         return await this.#transport.runCommandOnShell(shellId, line, options);
       } catch (error) {
+        if (isUnreached(error)) throw error;
         this.#shellId = undefined;
         const isRefused = isRefusedCommand(error);
         // What its caller has given up must not run on beside the next command.

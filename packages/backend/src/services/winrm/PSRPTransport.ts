@@ -14,7 +14,7 @@ import {
 } from './psrpMessages.ts';
 import { RunLimit, type RunOptions, type ShownRunOptions } from './RunLimit.ts';
 import type { WinHttpOptions } from './WinHttpAuth.ts';
-import { isDone, isRefusedCommand, readStreams } from './wsman.ts';
+import { isDone, isRefusedCommand, isUnreached, readStreams } from './wsman.ts';
 import { parseXml } from './xml.ts';
 
 const PIPELINE_STREAMS: ReadonlySet<string> = new Set(['stdout', 'stderr', 'pr']);
@@ -30,6 +30,8 @@ interface RunspacePool {
 export class PSRPTransport {
   readonly #requests: PSRPRequests;
   #pool: RunspacePool | undefined;
+  /** Whether a pool with what earlier scripts have left there is gone, and nobody has been told. */
+  #hasLostPool = false;
   /** Shells of pools in which a script may still be running. */
   readonly #givenUp: string[] = [];
 
@@ -54,15 +56,21 @@ export class PSRPTransport {
     }
   }
 
-  /** Runs the script in the pool that is kept from run to run; one run at a time. */
+  /**
+   * Runs the script in the pool that is kept from run to run; one run at a time. Tells, once, that another one had to take
+   * its place.
+   */
   async runScriptOnPool(
     script: string,
     { onOutput, ...options }: ShownRunOptions = {},
-  ): Promise<PSRPScriptResult> {
+  ): Promise<PSRPScriptResult & { hasLostPool: boolean }> {
     const limit = new RunLimit(options);
     const { pool, commandId } = await this.#startOnPool(script, limit);
     try {
-      return await this.#receivePipeline(pool, commandId, limit, onOutput);
+      const result = await this.#receivePipeline(pool, commandId, limit, onOutput);
+      const hasLostPool = this.#hasLostPool;
+      this.#hasLostPool = false;
+      return { ...result, hasLostPool };
     } catch (error) {
       this.#giveUpPool();
       // What its caller has given up must not run on beside the next script.
@@ -79,8 +87,10 @@ export class PSRPTransport {
 
   /** A script may still be running in the pool, and every later one would wait behind it. */
   #giveUpPool(): void {
-    if (this.#pool) this.#givenUp.push(this.#pool.shellId);
+    if (!this.#pool) return;
+    this.#givenUp.push(this.#pool.shellId);
     this.#pool = undefined;
+    this.#hasLostPool = true;
   }
 
   async #startOnPool(script: string, limit: RunLimit): Promise<{ pool: RunspacePool; commandId: string }> {
@@ -89,6 +99,7 @@ export class PSRPTransport {
       try {
         return { pool: kept, commandId: await this.#sendScript(kept, script, limit) };
       } catch (error) {
+        if (isUnreached(error)) throw error;
         if (!isRefusedCommand(error)) {
           this.#giveUpPool();
           throw error;
@@ -100,7 +111,10 @@ export class PSRPTransport {
     const pool = await this.#openPool(limit);
     try {
       const commandId = await this.#sendScript(pool, script, limit);
-      if (kept) void this.#requests.delete(kept.shellId);
+      if (kept) {
+        void this.#requests.delete(kept.shellId);
+        this.#hasLostPool = true;
+      }
       this.#pool = pool;
       return { pool, commandId };
     } catch (error) {

@@ -131,7 +131,7 @@ test('a script runs once, whatever happens to its runspace', { skip }, async (t)
   await greets();
   // Nobody knows how far this one has come, and it may go on.
   gateway.cutNext('Command');
-  await assert.rejects(run(greet), { code: 'ECONNRESET' });
+  await assert.rejects(run(greet), /was lost before its answer came \(ECONNRESET\)/);
   await waitFor('the script', () => existsSync(log));
   rmSync(log);
   await greets();
@@ -153,6 +153,28 @@ test('a runspace keeps what it holds while the way to its host is cut', { skip }
   const laterRelay = await startTcpRelay(host.port, { port });
   t.after(() => laterRelay.close());
   assert.equal((await run('$count')).stdout, '2\n');
+});
+
+test('the first result of a new runspace says that the variables are gone', { skip }, async (t) => {
+  const powerShell = await startWinrmHost(t, 'basic too');
+  const gateway = await startWsmanServer(t, { powerShell });
+  const { shown, run } = await openWinrmTab(t, gateway.address, PSRP);
+  const losses = [
+    () => gateway.dropShells(),
+    () => assert.rejects(run('Start-Sleep 1000', 500)),
+    () => {
+      gateway.cutNext('Command');
+      return assert.rejects(run('1'));
+    },
+  ];
+  for (const lose of losses) {
+    assert.deepEqual(await run('$kept = 1'), { exitCode: 0, stdout: '', stderr: '' });
+    await lose();
+    const { exitCode, stdout, stderr } = await run('"kept: $kept"');
+    assert.deepEqual([exitCode, stdout], [0, 'kept: \n']);
+    assert.match(stderr, /^PowerShell had to begin anew .*without the variables/);
+    assert.match(shown.at(-1)!, /begin anew/);
+  }
 });
 
 test('a command does not run elsewhere when the directory of its tab is gone', { skip }, async (t) => {

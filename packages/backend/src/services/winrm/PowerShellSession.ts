@@ -12,6 +12,9 @@ import type { WinHttpOptions } from './WinHttpAuth.ts';
 /** The one habit of cmd that PowerShell has no alias for. */
 const CHANGE_OF_DRIVE = /^(\s*(?:cd|chdir)\s+)\/d\s+/i;
 
+const LOST_STATE =
+  'PowerShell had to begin anew on the host before this command, without the variables, functions and modules of earlier ones.\n';
+
 /** A tab's commands in one PowerShell runspace, which keeps its variables between them. */
 export class PowerShellSession implements WindowsSession {
   readonly readyText = { protocol: 'PSRP', mode: 'PSRP / PowerShell Remoting — no command-length limit' };
@@ -37,6 +40,10 @@ export class PowerShellSession implements WindowsSession {
       signal: signal ? AbortSignal.any([signal, this.#closed.signal]) : this.#closed.signal,
       onOutput: (piece) => this.#print(transcript.output(piece)),
     });
+    if (result.hasLostPool) {
+      result.stderr += LOST_STATE;
+      this.#print(transcript.output({ stream: 'stderr', text: LOST_STATE }));
+    }
     const { stdout, stderr, exitCode, hadErrors, lastObject } = result;
     if (!lastObject)
       throw new Error('PowerShell has ended on the host before it could tell how the command went.');

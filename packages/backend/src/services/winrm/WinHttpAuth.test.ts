@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
@@ -11,6 +12,7 @@ import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
 import { startWinrmHost } from '@tovrel/testing/wsman/startWinrmHost.ts';
 import { WinHttpAuth, type WinHttpOptions } from './WinHttpAuth.ts';
 import { WinRMTransport } from './WinRMTransport.ts';
+import { isUnreached } from './wsman.ts';
 
 const HTTP = { transport: 'http' } as const;
 const skip = lacks('winrm-host');
@@ -138,6 +140,30 @@ test('a host that takes another login than it is offered is told as what it is',
   }
   const encryptedOnly = await serve(t, (_request, response) => response.writeHead(500).end());
   await assert.rejects(encryptedOnly.post('<a/>'), /takes nothing over HTTP that is not encrypted/);
+});
+
+test('a host that is never reached is told apart from one that may have heard the request', async (t) => {
+  // The system takes connections for a program that has stopped, but only so many.
+  const script =
+    "require('net').createServer().listen({ port: 0, backlog: 1 }, function () { console.log(this.address().port); process.kill(process.pid, 'SIGSTOP'); })";
+  const host = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'] });
+  t.after(() => host.kill('SIGKILL'));
+  const [port] = await once(host.stdout, 'data');
+  const options = {
+    ...HTTP,
+    host: '127.0.0.1',
+    port: Number(port),
+    username: 'u',
+    password: 'p',
+    timeoutMs: 300,
+  };
+  const failures = await Promise.all(
+    Array.from({ length: 8 }, () => new WinHttpAuth(options).post('<a/>').catch((error: unknown) => error)),
+  );
+  assert.deepEqual(
+    [failures[0], failures.at(-1)].map((failure) => isUnreached(failure)),
+    [false, true],
+  );
 });
 
 test('a host that falls silent or never stops talking is given up', async (t) => {

@@ -90,17 +90,20 @@ export class WinHttpConnection {
         ...headers,
       },
     });
-    const giveUp = (message: string) => {
-      reject(new Error(message));
+    const giveUp = (message: string, syscall?: 'connect') => {
+      reject(Object.assign(new Error(message), { syscall }));
       request.destroy();
     };
-    request.on('timeout', () => giveUp(`WinRM request timed out after ${idleLimitMs}ms`));
-    request.on('error', (error) => reject(explainCertificate(error, host)));
+    request.on('timeout', () => {
+      const isUnreached = request.socket?.connecting;
+      giveUp(`WinRM request timed out after ${idleLimitMs}ms`, isUnreached ? 'connect' : undefined);
+    });
+    request.on('error', (error) => reject(explainFailure(error, host)));
     request.on('response', (response) => {
       this.#socket = response.socket;
       const chunks: Buffer[] = [];
       let length = 0;
-      response.on('error', reject);
+      response.on('error', (error) => reject(explainFailure(error, host)));
       response.on('data', (chunk: Buffer) => {
         chunks.push(chunk);
         length += chunk.length;
@@ -122,12 +125,20 @@ export class WinHttpConnection {
   }
 }
 
-/** Windows makes its certificate itself, which nobody else knows. Node.js would advise options of its own command line. */
-function explainCertificate(error: NodeJS.ErrnoException, host: string): Error {
+function explainFailure(error: NodeJS.ErrnoException, host: string): Error {
+  const { code = '', syscall = '' } = error;
+  if (code === 'ECONNRESET' || /^(read|write)$/.test(syscall)) {
+    return new Error(
+      `The connection to ${host} was lost before its answer came (${code}). What it was asked to do may have been done ` +
+        'all the same, or still be under way.',
+      { cause: error },
+    );
+  }
   // Of a wrong name or an expired one Node.js says so itself, and to trust it would not help.
-  if (!/SELF_SIGNED|UNABLE_TO/.test(error.code ?? '')) return error;
+  if (!/SELF_SIGNED|UNABLE_TO/.test(code)) return error;
+  // Windows makes its certificate itself, which nobody else knows. Node.js would advise options of its own command line.
   return new Error(
-    `This machine does not trust the certificate of ${host} (${error.code}). Start Tovrel with ` +
+    `This machine does not trust the certificate of ${host} (${code}). Start Tovrel with ` +
       'NODE_EXTRA_CA_CERTS=FILE, where FILE holds that certificate; docs/connections.md says how to get it.',
     { cause: error },
   );

@@ -198,7 +198,7 @@ test('a command runs once, whatever happens to its shell', async (t) => {
   assert.deepEqual(ranSince(), ['install']);
   await greets();
   server.cutNext('Command');
-  await assert.rejects(run('install'), { code: 'ECONNRESET' });
+  await assert.rejects(run('install'), /was lost before its answer came \(ECONNRESET\)/);
   assert.deepEqual(ranSince(), ['install']);
   await greets();
   // A gateway that gives up or answers nonsense may have passed the command on.
@@ -209,7 +209,7 @@ test('a command runs once, whatever happens to its shell', async (t) => {
     await greets();
   }
   server.cutNext('Receive');
-  await assert.rejects(run('greet'), { code: 'ECONNRESET' });
+  await assert.rejects(run('greet'), /was lost before its answer came \(ECONNRESET\)/);
   assert.deepEqual(ranSince(), ['greet']);
   server.refuseNext('Create', { reason: 'Too many shells.' });
   await greets();

@@ -39,10 +39,14 @@ export class WsmanFault extends Error {
   }
 }
 
-/** True when the host has not taken the command or was never reached, so that it can be sent again. */
-export function isRefusedCommand(error: unknown): boolean {
-  if (error instanceof WsmanFault) return error.isRefusedCommand;
+/** True when the host was never reached: whatever rests there still does. */
+export function isUnreached(error: unknown): boolean {
   return error instanceof Error && 'syscall' in error && /^(connect|getaddrinfo)$/.test(`${error.syscall}`);
+}
+
+/** True when the host has not taken the command, so that it can be sent again. */
+export function isRefusedCommand(error: unknown): boolean {
+  return error instanceof WsmanFault && error.isRefusedCommand;
 }
 
 /** The answer to a request that waits for news, or nothing when there was none in the time that the host was given. */
