@@ -32,9 +32,14 @@ export function isOnMachine(program) {
 }
 
 /** Asks the C library that most Linux systems have, and for which the packages' binaries are made. */
-export function hasLibrary(name) {
+function hasLibrary(name) {
   const { stdout } = spawnSync('/sbin/ldconfig', ['-p'], { encoding: 'utf8' });
   return Boolean(stdout?.includes(`\t${name} (libc6,`));
+}
+
+/** Whether the machine has a program, or a library by the name of its file. */
+export function isInstalled(name) {
+  return name.endsWith('.so') ? hasLibrary(name) : isOnMachine(name);
 }
 
 /** Only Linux comes without fonts. */

@@ -2,7 +2,7 @@
 // goes on in the script. With "--start" it leaves out what only developers need. It may run on a fresh clone and an
 // older Node.js, so it uses nothing but Node's own modules.
 import { chooseNode } from './chooseNode.mjs';
-import { hasFontFor, hasLibrary, installPackages, isOnMachine } from './machine.mjs';
+import { hasFontFor, installPackages, isInstalled } from './machine.mjs';
 import { updatePackages } from './packages.mjs';
 import { runToEnd } from './runToEnd.mjs';
 
@@ -44,21 +44,20 @@ const TEST_PROGRAMS = {
 /** Languages whose texts the pages draw in a font of the system, with the Debian package that brings one. */
 const TEST_FONTS = { en: 'fonts-dejavu-core', 'zh-cn': 'fonts-noto-cjk' };
 
+/** What cannot be installed keeps ordinary users from the tests that need it; root is to have them all. */
 function installTestPrograms() {
   const missing = [
-    ...Object.entries(TEST_PROGRAMS).filter(
-      ([name]) => !(name.endsWith('.so') ? hasLibrary(name) : isOnMachine(name)),
-    ),
+    ...Object.entries(TEST_PROGRAMS).filter(([name]) => !isInstalled(name)),
     ...Object.entries(TEST_FONTS).filter(([language]) => !hasFontFor(language)),
   ];
   if (missing.length === 0) return;
   const packages = [...new Set(missing.map(([, debianPackage]) => debianPackage))];
   if (installPackages('what the tests need', packages)) return;
   console.error(
-    `The tests need programs or fonts that this machine lacks: ${missing.map(([name]) => name).join(', ')}.\n` +
+    `Some tests need what this machine lacks: ${missing.map(([name]) => name).join(', ')}.\n` +
       `On Debian or Ubuntu: sudo apt-get install ${packages.join(' ')}`,
   );
-  process.exit(1);
+  if (process.getuid?.() === 0) process.exit(1);
 }
 
 const args = process.argv.slice(2);

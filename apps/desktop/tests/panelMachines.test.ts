@@ -3,12 +3,15 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { requireDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { filePanelOf, showLayout } from './drivers/filesDriver.ts';
 import { row, treeOf } from './drivers/layoutSketch.ts';
 import { ShownTerminal } from './drivers/ShownTerminal.ts';
 import { workspaceOf } from './drivers/workspaceDriver.ts';
+
+await requireDisplay();
 
 const HOSTS = ['web-01', 'db-01', 'box-01'] as const;
 

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { requireDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { lacks } from '@tovrel/testing/lacks.ts';
 import { placeShell } from '@tovrel/testing/placeShell.ts';
@@ -12,6 +13,8 @@ import { row, treeOf } from './drivers/layoutSketch.ts';
 import { ShownTerminal } from './drivers/ShownTerminal.ts';
 import { screenPointerOf } from './drivers/screenPointer.ts';
 import { workspaceOf } from './drivers/workspaceDriver.ts';
+
+await requireDisplay();
 
 const clipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());
 

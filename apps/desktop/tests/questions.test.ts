@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { requireDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import type { Page } from 'playwright-core';
@@ -11,6 +12,8 @@ import { showLayout } from './drivers/filesDriver.ts';
 import { treeOf } from './drivers/layoutSketch.ts';
 import { screenPointerOf } from './drivers/screenPointer.ts';
 import type { Point } from './drivers/workspaceDriver.ts';
+
+await requireDisplay();
 
 const run = (command: string) => [{ call: 'exec_command', args: { tabIdOrName: 'Local', command } }];
 

@@ -6,7 +6,7 @@ import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { GatewayClient } from '@tovrel/testing/GatewayClient.ts';
-import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
+import { findFreePort } from '@tovrel/testing/network/findFreePort.ts';
 import { answer, choose, openSection, storedSettings } from './drivers/settingsDriver.ts';
 
 const EXPOSURE = 'WebSocket Gateway Exposure';

@@ -3,9 +3,12 @@ import { test } from 'node:test';
 import type { UiMessage } from '@tovrel/shared/chat/chatView.ts';
 import { BACKEND_SETTINGS_FILE } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { requireDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import type { Page } from 'playwright-core';
+
+await requireDisplay();
 
 const SETTINGS = { commandPolicyMode: 'standard', experimental: { taskFinishGuardEnabled: false } } as const;
 

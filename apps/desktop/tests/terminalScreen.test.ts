@@ -159,6 +159,11 @@ test('a question is answered once, whichever windows follow the tab, and never w
 /** Asks for the colours again and again, each time with another one of the palette, once all answers are there. */
 const ASKING_PROGRAM = String.raw`
 import { appendFileSync } from 'node:fs';
+import { requireDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
+import { requirePrograms } from '@tovrel/testing/lacks.ts';
+
+await requireDisplay();
+await requirePrograms('less', 'tmux', 'vim');
 const ANSWERS = /^\x1b]4;(\d+);rgb:[^\x1b]+\x1b\\(\x1b]10;.*\x1b]12;[^\x1b]+\x1b\\)$/;
 let round = 0;
 let heard = '';

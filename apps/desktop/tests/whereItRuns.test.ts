@@ -3,6 +3,7 @@ import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { requireDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { lacks } from '@tovrel/testing/lacks.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
@@ -11,6 +12,8 @@ import { CHAT_SETTINGS, chatOf } from './drivers/chatDriver.ts';
 import { ShownTerminal } from './drivers/ShownTerminal.ts';
 import { screenPointerOf } from './drivers/screenPointer.ts';
 import { workspaceOf } from './drivers/workspaceDriver.ts';
+
+await requireDisplay();
 
 for (const name of ['bash', 'bash-4.2']) {
   const skip = lacks(name);

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
-import { SCREEN } from '@tovrel/testing/desktop/VirtualDisplay.ts';
+import { requireDisplay, SCREEN } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import type { Locator } from 'playwright-core';
@@ -12,6 +12,8 @@ import { row, treeOf } from './drivers/layoutSketch.ts';
 import { ShownTerminal } from './drivers/ShownTerminal.ts';
 import { screenPointerOf } from './drivers/screenPointer.ts';
 import { pointIn, workspaceOf } from './drivers/workspaceDriver.ts';
+
+await requireDisplay();
 
 /** Keys come from the display, as a person's do: a page that has the focus nowhere gets them too. */
 async function startWindow(t: TestContext, panels: string[]) {

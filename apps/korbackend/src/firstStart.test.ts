@@ -7,7 +7,7 @@ import { test } from 'node:test';
 import { promisify } from 'node:util';
 import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
 import { startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
-import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
+import { findFreePort } from '@tovrel/testing/network/findFreePort.ts';
 import { type StartedServer, startServer } from '@tovrel/testing/startServer.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 

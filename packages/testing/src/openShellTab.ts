@@ -4,10 +4,12 @@ import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTerminalService } from './createTerminalService.ts';
-import { lacks } from './lacks.ts';
+import { lacks, requirePrograms } from './lacks.ts';
 import { startSshServer } from './network/sshServer.ts';
 import { placeShell } from './placeShell.ts';
 import { temporaryDirectory } from './temporaryDirectory.ts';
+
+await requirePrograms('busybox', 'fish', 'sqlite3', 'tcsh', 'tmux', 'zsh');
 
 /** A shell as somebody has it, on this machine or behind an SSH server. */
 export interface ShellPlace {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { GatewayClient } from './GatewayClient.ts';
 import { HOST_FLAGS } from './hostFlags.ts';
-import { findFreePort } from './network/sshServer.ts';
+import { findFreePort } from './network/findFreePort.ts';
 import { temporaryDirectory } from './temporaryDirectory.ts';
 
 const MAIN = join(import.meta.dirname, '../../../apps/korbackend/src/main.ts');

@@ -6,11 +6,13 @@ import { test } from 'node:test';
 import { DesktopHome } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { HOST_MAIN, HostProcess } from '@tovrel/testing/desktop/HostProcess.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
-import { VirtualDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
+import { requireDisplay, VirtualDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { HOST_FLAGS } from '@tovrel/testing/hostFlags.ts';
 import { processesNaming } from '@tovrel/testing/livingProcesses.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+
+await requireDisplay();
 
 const mayMount = spawnSync('unshare', ['--mount', 'true']).status === 0;
 const skip = mayMount ? false : 'Only root may give a program folders of its own.';

@@ -8,9 +8,12 @@ import { promisify } from 'node:util';
 import { DesktopHome, REPOSITORY } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { HOST_MAIN, HostProcess } from '@tovrel/testing/desktop/HostProcess.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { requireDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
+import { findFreePort } from '@tovrel/testing/network/findFreePort.ts';
 import { removeDirectory } from '@tovrel/testing/removeDirectory.ts';
+
+await requireDisplay();
 
 const START = join(REPOSITORY, 'scripts/start.mjs');
 

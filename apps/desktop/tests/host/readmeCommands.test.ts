@@ -6,10 +6,12 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { BACKEND_SETTINGS_FILE, DesktopHome, REPOSITORY } from '@tovrel/testing/desktop/DesktopHome.ts';
-import { VirtualDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
+import { requireDisplay, VirtualDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { livingProcesses } from '@tovrel/testing/livingProcesses.ts';
-import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
+import { findFreePort } from '@tovrel/testing/network/findFreePort.ts';
+
+await requireDisplay();
 
 /** Runs npm as a terminal does: in a process group of its own, all of which Ctrl-C reaches. */
 function type(

@@ -9,7 +9,7 @@ import type { BackendSettings } from '@tovrel/shared/settings/settings.ts';
 import { BACKEND_SETTINGS_FILE } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
+import { findFreePort } from '@tovrel/testing/network/findFreePort.ts';
 
 const TAB = { type: 'local', id: 'tab', title: 'Tab', cols: 80, rows: 24 } as const;
 

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { openBashTab, untilPrinted } from '@tovrel/testing/agentTools.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { commandPolicyOptions } from './commandPolicyOptions.ts';
 import { FileCommandPolicyStore } from './FileCommandPolicyStore.ts';
 
@@ -173,7 +174,9 @@ const ORDINARY = [
 ];
 // biome-ignore-end lint/suspicious/noTemplateCurlyInString: see above
 
-test('no line that runs a banned program is allowed, and ordinary lines are', async (t) => {
+test('no line that runs a banned program is allowed, and ordinary lines are', {
+  skip: lacks('zsh') || lacks('fish'),
+}, async (t) => {
   const { terminalService, tab, directory } = await openBashTab(t);
   const store = new FileCommandPolicyStore(commandPolicyOptions('headless', directory));
   await store.setLists({

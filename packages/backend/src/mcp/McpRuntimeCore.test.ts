@@ -13,7 +13,7 @@ import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
 import { createTestServer } from '@tovrel/testing/mcpTestServer.ts';
-import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
+import { findFreePort } from '@tovrel/testing/network/findFreePort.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { createToolsBridge } from '../services/Gateway/bridges/configurationBridges.ts';
 import { McpRuntimeCore } from './McpRuntimeCore.ts';

@@ -1,12 +1,16 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { promisify } from 'node:util';
+import { requirePrograms } from '../lacks.ts';
 import { waitFor } from './waitFor.ts';
 
 export const SCREEN = { width: 1920, height: 1080 };
 
 /** The program ends when its input does, and so with the test however that ends. */
 const UNTIL_INPUT_ENDS = ['-c', '"$@" & read _; kill $!; wait', 'sh'];
+
+/** For test files that open one. */
+export const requireDisplay = () => requirePrograms('Xvfb', 'openbox', 'setxkbmap', 'xdotool');
 
 /** An X display of a test's own, with a window manager. */
 export class VirtualDisplay {

@@ -2,12 +2,15 @@ import { bootstrapPatchFromEnv } from '@tovrel/backend/services/settings/bootstr
 import { deepMerge } from '@tovrel/backend/services/settings/deepMerge.ts';
 import type { SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import type { UiSettingsPatch } from '@tovrel/shared/settings/uiSettings.ts';
+import { requirePrograms } from '../lacks.ts';
 import { startScriptedModel } from '../model/scriptedModel.ts';
-import { findFreePort } from '../network/sshServer.ts';
+import { findFreePort } from '../network/findFreePort.ts';
 import { BACKEND_SETTINGS_FILE, DesktopHome, UI_SETTINGS_FILE } from './DesktopHome.ts';
 import { buildPages, type HostProcessOptions } from './HostProcess.ts';
 import { TestDesktop } from './TestDesktop.ts';
 import { VirtualDisplay } from './VirtualDisplay.ts';
+
+await requirePrograms('chromium');
 
 export interface DesktopOptions extends HostProcessOptions {
   /** Laid over settings in which the scripted model is the active one and the gateway has a free port. */

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { findFreePort } from '../network/sshServer.ts';
+import { findFreePort } from '../network/findFreePort.ts';
 import { temporaryDirectory } from '../temporaryDirectory.ts';
 import { type ModelScript, writeScriptedWeights } from './scriptedWeights.ts';
 

@@ -1,8 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { TestContext } from 'node:test';
+import { requirePrograms } from '../lacks.ts';
 import { temporaryDirectory } from '../temporaryDirectory.ts';
-import { findFreePort } from './sshServer.ts';
+import { findFreePort } from './findFreePort.ts';
+
+await requirePrograms('nats-server');
 
 /** A real NATS server with JetStream on a loopback port; it is not running until `start`. */
 export async function prepareNatsServer(t: TestContext, flags: string[] = []) {

@@ -1,7 +1,5 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
-import { randomInt } from 'node:crypto';
-import { createSocket } from 'node:dgram';
-import { type EventEmitter, once } from 'node:events';
+import { once } from 'node:events';
 import {
   chmodSync,
   chownSync,
@@ -12,12 +10,15 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { requirePrograms } from '../lacks.ts';
 import { removeDirectory } from '../removeDirectory.ts';
+import { findFreePort } from './findFreePort.ts';
+
+await requirePrograms('sshd', 'libnss_wrapper.so');
 
 const run = promisify(execFile);
 
@@ -151,9 +152,6 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     const listening = Promise.withResolvers<void>();
     started.stderr.setEncoding('utf8').on('data', (text: string) => {
       log += text;
-      if (log.includes('cannot be preloaded')) {
-        listening.reject(new Error('Tests with an SSH server need the Debian package libnss-wrapper.'));
-      }
       if (log.includes(`Server listening on ${HOST} port ${port}`)) listening.resolve();
     });
     started.on('error', listening.reject);
@@ -217,32 +215,6 @@ function writeUserTables(
     names.map((name) => `${name}:${PASSWORD_HASH}:19000:0:99999:7:::\n`).join(''),
   );
   chmodSync(file('shadow'), 0o600);
-}
-
-/**
- * A port that nothing uses, outside of the range from which the system serves all other programs. Its server may start much
- * later: while this process lives, it holds the UDP port of that number, and so nobody else is given the same one.
- */
-export async function findFreePort(): Promise<number> {
-  const listens = (socket: EventEmitter) =>
-    once(socket, 'listening').then(
-      () => true,
-      () => false,
-    );
-  while (true) {
-    const port = randomInt(20_000, 32_000);
-    const reservation = createSocket('udp4').bind(port, HOST);
-    if (!(await listens(reservation))) continue;
-    reservation.unref();
-    const server = createServer().listen(port, HOST);
-    if (!(await listens(server))) {
-      reservation.close();
-      continue;
-    }
-    server.close();
-    await once(server, 'close');
-    return port;
-  }
 }
 
 /** A test that is killed cannot close its server. This ends the server and removes its files in that case. */

@@ -4,7 +4,7 @@ import { createGatewayControl } from '@tovrel/backend/runtimes/createGatewayCont
 import { settingsAccess } from '@tovrel/backend/runtimes/settingsAccess.ts';
 import { AutomationManager } from '@tovrel/backend/services/automation/AutomationManager.ts';
 import { type AgentHost, startAgentHost } from '../agentHost.ts';
-import { findFreePort } from '../network/sshServer.ts';
+import { findFreePort } from '../network/findFreePort.ts';
 
 /** Opens the host's port; as on the desktop, observability comes afterwards, with `observe`. */
 export async function openObservedHost(host: AgentHost) {

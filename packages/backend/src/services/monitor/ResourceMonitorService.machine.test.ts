@@ -7,6 +7,7 @@ import { hostname, totalmem, uptime } from 'node:os';
 import { type TestContext, test } from 'node:test';
 import type { ResourceMonitorSnapshot } from '@tovrel/shared/terminals/resourceMonitor.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { NodePtyBackend } from '../terminal/local/NodePtyBackend.ts';
 import { ResourceMonitorService } from './ResourceMonitorService.ts';
 
@@ -51,7 +52,9 @@ async function openBusyServer(t: TestContext): Promise<number> {
   return port;
 }
 
-test('a sample of this machine agrees with its kernel', { skip: process.platform !== 'linux' }, async (t) => {
+test('a sample of this machine agrees with its kernel', {
+  skip: process.platform !== 'linux' || lacks('ss'),
+}, async (t) => {
   const port = await openBusyServer(t);
   const busy = spawn('sh', ['-c', 'while :; do :; done', 'busy'], { stdio: 'ignore' });
   t.after(() => busy.kill());

@@ -5,6 +5,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { assertOtlp } from '@tovrel/testing/observability/assertOtlp.ts';
 import { MetricsLedger } from '../sre/MetricsLedger.ts';
 import { buildHostMetricsRegistry } from './hostMetrics.ts';
@@ -23,7 +24,9 @@ function sampleRegistry(): PrometheusRegistry {
   return registry;
 }
 
-test('the exposition holds the latest values, and promtool objects only to the capitals in the names', () => {
+test('the exposition holds the latest values, and promtool objects only to the capitals in the names', {
+  skip: lacks('promtool'),
+}, () => {
   const exposition = sampleRegistry().render();
   assert.equal(
     exposition,

@@ -3,10 +3,11 @@ import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SessionRecorder } from './SessionRecorder.ts';
 
-test('a cast has its exact form, and asciinema plays it', (t) => {
+test('a cast has its exact form, and asciinema plays it', { skip: lacks('asciinema') }, (t) => {
   const recorder = new SessionRecorder({ now: () => 5999 });
   const id = recorder.start('tab', { title: 'Demo' });
   recorder.out(id, '\x1b[1m你好', 0);

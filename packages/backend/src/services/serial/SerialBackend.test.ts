@@ -6,7 +6,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { requirePrograms } from '@tovrel/testing/lacks.ts';
 import { SerialBackend } from './SerialBackend.ts';
+
+await requirePrograms('socat');
 
 const directory = mkdtempSync(join(tmpdir(), 'tovrel-serial-'));
 after(() => rmSync(directory, { recursive: true }));

@@ -7,8 +7,10 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
+import { findFreePort } from '@tovrel/testing/network/findFreePort.ts';
 import { type ProxyServer, startHttpProxy, startSocksProxy } from '@tovrel/testing/network/proxyServers.ts';
-import { findFreePort, startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
 import { startSwitchServer } from '@tovrel/testing/network/switchServer.ts';
 import { SSHBackend } from './SSHBackend.ts';
@@ -47,7 +49,9 @@ test('keys in the PKCS8 form log in, and a cipher that cannot be read is named',
   await tab.until(/✘ Failed to read private key: The passphrase does not open the key\./);
 });
 
-test("a key in PuTTY's own format leads to the command that converts it", async (t) => {
+test("a key in PuTTY's own format leads to the command that converts it", {
+  skip: lacks('puttygen'),
+}, async (t) => {
   const server = await startSshServer();
   t.after(() => server.close());
   const privateKeyPath = join(dirname(server.keyPath), 'old key.ppk');

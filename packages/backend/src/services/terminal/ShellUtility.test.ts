@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { escapeShellPathList } from './ShellUtility.ts';
 
-test('a shell reads every dropped path as one literal word', () => {
+test('a shell reads every dropped path as one literal word', { skip: lacks('zsh') }, () => {
   const paths = ['/tmp/a b', "/x/it's $HOME `id`;*?[a]{b}#~!\\", '/srv/größe 😀', 'plain-1.0_%+=:@,'];
   for (const shell of ['bash', 'zsh']) {
     const words = execFileSync(shell, ['-c', `printf '%s\\n' ${escapeShellPathList(paths)}`], {

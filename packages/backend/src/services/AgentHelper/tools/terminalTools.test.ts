@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { MessageFeedback } from '@tovrel/shared/chat/messageFeedback.ts';
 import { createToolContext, openBashTab, untilPrinted } from '@tovrel/testing/agentTools.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { commandPolicyOptions } from '../../../command-policy/commandPolicyOptions.ts';
 import { FileCommandPolicyStore } from '../../../command-policy/FileCommandPolicyStore.ts';
 import { CompoundingStore } from '../../learning/CompoundingStore.ts';
@@ -88,7 +89,9 @@ test('a background command keeps its tab busy, shows its output and announces it
   );
 });
 
-test('nothing is typed into a program that asks for no command', async (t) => {
+test('nothing is typed into a program that asks for no command', {
+  skip: lacks('vi') || lacks('less'),
+}, async (t) => {
   const { terminalService, tab, directory } = await openBashTab(t);
   const { context, records } = createToolContext(terminalService);
   const file = join(directory, 'app.conf');

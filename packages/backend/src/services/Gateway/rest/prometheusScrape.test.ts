@@ -7,7 +7,8 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
-import { findFreePort } from '@tovrel/testing/network/sshServer.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
+import { findFreePort } from '@tovrel/testing/network/findFreePort.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { registryFromHostMetrics } from '../../observability/hostMetrics.ts';
 import { makeRestCatchAllHandler } from './restOverlay.ts';
@@ -16,7 +17,9 @@ interface QueryAnswer {
   data: { result: { metric: { host: string }; value: [at: number, value: string] }[] };
 }
 
-test('Prometheus scrapes the metrics route and reads an odd host name as it was', async (t) => {
+test('Prometheus scrapes the metrics route and reads an odd host name as it was', {
+  skip: lacks('prometheus'),
+}, async (t) => {
   const host = 'a"b\\c\nd} 1 é';
   const registry = registryFromHostMetrics([{ host, metric: 'host_loadAvg1', value: 1.5 }]);
   const handler = makeRestCatchAllHandler({

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import {
   MonitoredMachine,
   sectionsOutput,
@@ -168,7 +169,9 @@ test('a container shows the disk that its own root lies on', async () => {
   );
 });
 
-test('the first sample tells of the present, and where the machine has BusyBox too', async (t) => {
+test('the first sample tells of the present, and where the machine has BusyBox too', {
+  skip: lacks('busybox'),
+}, async (t) => {
   const counted = join(temporaryDirectory(t), 'counted');
   const run = shellWithTools(t, {
     ps: 'exec busybox ps "$@"',

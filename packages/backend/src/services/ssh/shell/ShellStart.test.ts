@@ -3,6 +3,7 @@ import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { requirePrograms } from '@tovrel/testing/lacks.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab, type SshTab } from '@tovrel/testing/network/sshTab.ts';
 import { startSwitchServer } from '@tovrel/testing/network/switchServer.ts';
@@ -13,6 +14,8 @@ import { SSHBackend } from '../SSHBackend.ts';
 import { SshSession } from '../SshSession.ts';
 import { SSH_TIMING } from '../sshTiming.ts';
 import { ShellStart } from './ShellStart.ts';
+
+await requirePrograms('mksh', 'tcsh', 'zsh');
 
 const server = await startSshServer({
   users: {

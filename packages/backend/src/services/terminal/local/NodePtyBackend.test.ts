@@ -13,8 +13,11 @@ import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { LocalConnectionConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { requirePrograms } from '@tovrel/testing/lacks.ts';
 import { removeDirectory } from '@tovrel/testing/removeDirectory.ts';
 import { NodePtyBackend } from './NodePtyBackend.ts';
+
+await requirePrograms('fish', 'zsh');
 
 const home = mkdtempSync(join(tmpdir(), 'tovrel-home-'));
 const temporary = join(home, 'tmp');

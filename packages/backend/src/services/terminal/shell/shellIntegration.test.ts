@@ -4,7 +4,10 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { requirePrograms } from '@tovrel/testing/lacks.ts';
 import { buildShellIntegration } from './shellIntegration.ts';
+
+await requirePrograms('fish', 'zsh');
 
 const home = mkdtempSync(join(tmpdir(), 'tovrel-home-'));
 after(() => rmSync(home, { recursive: true }));
