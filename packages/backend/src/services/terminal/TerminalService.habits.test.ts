@@ -318,20 +318,20 @@ for (const shell of ['fish', 'fish4']) {
     await run('clear');
     await type('echo mi', /echo mi(nt)?$/m);
     assert.equal((await run('echo agent'))[0], 'agent');
-    await type('', /# echo mi(nt)? *$/m);
+    await type('', /[#>] echo mi(nt)? *$/m);
     await type('ne\r', /^mine$/m);
 
     await run('touch keep; clear');
-    await type('echo ', /# echo/);
+    await type('echo ', /[#>] echo/);
     const command = run('echo begun; while not test -e go; sleep 0.05; end; rm go');
     await type('', /^begun$/m);
     await type('rm keep\r', /^rm keep$/m);
     writeFileSync(join(home, 'go'), '');
     await command;
-    await type('', /# echo rm keep *$/m);
+    await type('', /[#>] echo rm keep *$/m);
     assert.deepEqual(await run('ls keep'), ['keep', 0]);
-    await type('', /^keep\n.*# echo rm keep *$/m);
-    await type('\r', /# echo rm keep *\nrm keep$/m);
+    await type('', /^keep\n.*[#>] echo rm keep *$/m);
+    await type('\r', /[#>] echo rm keep *\nrm keep$/m);
   });
 }
 
@@ -349,7 +349,7 @@ test('fish with the keys of vi brings a begun line back whole, and one without h
   await run('cd');
   await type('echo mine\x1b[D\x1b[D', /echo mine$/m);
   assert.equal((await run('echo agent'))[0], 'agent');
-  await type('', /# echo mine *$/m);
+  await type('', /[#>] echo mine *$/m);
   await type('\r', /^mine$/m);
   await type('fish --no-config\r', /no-config *\n(.*\n)*.*[#>] *$/m);
   await type('echo other', /[#>] echo other *$/m);
