@@ -33,7 +33,7 @@ export async function startModelEngine(
   });
   const address = `http://127.0.0.1:${port}`;
   while (!(await isReady(address))) {
-    if (engine.exitCode !== null)
+    if (engine.exitCode !== null || engine.signalCode !== null)
       throw new Error(`The model engine does not start with the template ${template}.`);
     await sleep(100);
   }
