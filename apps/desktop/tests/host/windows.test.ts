@@ -4,14 +4,20 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { isDeepStrictEqual, promisify } from 'node:util';
+import { luminance } from '@tovrel/shared/themes/colors.ts';
+import { Tovrel_DARK } from '@tovrel/shared/themes/themes.ts';
 import { BACKEND_SETTINGS_FILE } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { HOST_MAIN } from '@tovrel/testing/desktop/HostProcess.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { requireDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import type { Page } from 'playwright-core';
+import { watchColor } from '../drivers/watchColor.ts';
 
 await requireDisplay();
+
+/** Of windows without content, in the theme that a desktop has by default. */
+const SYSTEM_LIGHT = '#f6f5f4';
 
 const boundsOf = (page: Page) =>
   page.evaluate(() => ({ x: screenX, y: screenY, width: outerWidth, height: outerHeight }));
@@ -107,6 +113,21 @@ test('docks and panels find the icon of each window, in sizes of their own', asy
       (await display.readProperty(window, '_NET_WM_ICON')).includes('Icon (128 x 128)'),
     );
   }
+});
+
+test('a dark window appears dark, and stays so once the browser has drawn its first page', async (t) => {
+  const colors: string[] = [];
+  await startDesktop(t, {
+    display: true,
+    prepare: (home) =>
+      watchColor(home.environment.DISPLAY!, (color) => color !== colors.at(-1) && colors.push(color)),
+  });
+  assert.ok(!colors.includes(SYSTEM_LIGHT));
+  const drawn = colors.slice(colors.indexOf(Tovrel_DARK.background));
+  assert.deepEqual(
+    drawn.filter((color) => luminance(color) > 0.2),
+    [],
+  );
 });
 
 test('a window never shows the colours of another theme, not even before it has read the settings', async (t) => {

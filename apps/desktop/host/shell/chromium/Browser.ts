@@ -103,12 +103,13 @@ export class Browser {
 
   private constructor(options: BrowserOptions, environment: Record<string, string>, url: string) {
     this.#options = options;
-    this.#environment = environment;
+    // The system's own theme colours a window until the browser has drawn something.
+    this.#environment = { GTK_THEME: options.opensDark ? 'Adwaita:dark' : 'Adwaita', ...environment };
     this.#child = spawn(
       options.program,
       [...this.#arguments(url), ...boundsFlags(options), '--remote-debugging-pipe'],
       {
-        env: environment,
+        env: this.#environment,
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         // Ctrl-C in the host's terminal is the host's to hear: its windows still have their last state to save.
         detached: process.platform !== 'win32',

@@ -245,6 +245,8 @@ function writePage({ href }: URL, heir: number | false): string {
       document.open();
       ${FIRST_KEYS_SCRIPT}
       document.write(page);
+      // Else it is white until its first script has come.
+      document.documentElement.style.background = korvashPage.scheme.background;
       document.close();
     };
     Promise.all([fetch('/').then((answer) => answer.text()), ${heir === false ? '' : takeKeys}])

@@ -4,7 +4,7 @@ declare module 'x11' {
 
   interface Client {
     atoms: Record<'WM_CLASS' | 'STRING' | 'WINDOW' | 'CARDINAL', number>;
-    on(event: 'error', listener: (error: Error) => void): void;
+    on(event: 'error' | 'end', listener: () => void): void;
     on(event: 'event', listener: (change: { wid: number; atom: number }) => void): void;
     InternAtom(mustExist: boolean, name: string, answer: Answer<number>): void;
     GetProperty(
@@ -24,12 +24,22 @@ declare module 'x11' {
       bitsEach: number,
       values: readonly number[],
     ): void;
+    GetImage(
+      format: number,
+      window: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
+      answer: Answer<{ data: Buffer }>,
+    ): void;
     ChangeWindowAttributes(window: number, attributes: { eventMask: number }): void;
   }
 
   const x11: {
     createClient(
-      options: { shm: false },
+      options: { shm: false; display?: string },
       answer: Answer<{ client: Client; screen: [{ root: number }] }>,
     ): void;
     eventMask: { PropertyChange: number };
