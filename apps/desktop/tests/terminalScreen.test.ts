@@ -6,11 +6,16 @@ import type { BufferDelta } from '@tovrel/shared/terminals/BufferDelta.ts';
 import { Tovrel_DARK } from '@tovrel/shared/themes/themes.ts';
 import { type DesktopOptions, startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
+import { requireDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { requirePrograms } from '@tovrel/testing/lacks.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import type { Terminal } from '@xterm/xterm';
 import { ShownTerminal } from './drivers/ShownTerminal.ts';
 import { workspaceOf } from './drivers/workspaceDriver.ts';
+
+await requireDisplay();
+await requirePrograms('less', 'tmux', 'vim');
 
 /** Each fills the screen with the numbered lines of a file that are wider than any window, above a line of its own. */
 const PROGRAMS = [
@@ -159,11 +164,6 @@ test('a question is answered once, whichever windows follow the tab, and never w
 /** Asks for the colours again and again, each time with another one of the palette, once all answers are there. */
 const ASKING_PROGRAM = String.raw`
 import { appendFileSync } from 'node:fs';
-import { requireDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
-import { requirePrograms } from '@tovrel/testing/lacks.ts';
-
-await requireDisplay();
-await requirePrograms('less', 'tmux', 'vim');
 const ANSWERS = /^\x1b]4;(\d+);rgb:[^\x1b]+\x1b\\(\x1b]10;.*\x1b]12;[^\x1b]+\x1b\\)$/;
 let round = 0;
 let heard = '';

@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
-import type { VirtualDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
-import { requireDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
+import { requireDisplay, type VirtualDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import type { Locator, Page } from 'playwright-core';
 import { type Point, pointIn, workspaceOf } from './drivers/workspaceDriver.ts';
