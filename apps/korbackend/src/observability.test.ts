@@ -278,7 +278,7 @@ test('every observability tool answers the model', async (t) => {
       { payload: SPANS, defaultService: 'api' },
       /^Ingested 1 APM span\(s\) into the trace store\.$/,
     ],
-    ['get_apm_summary', { extra: 1 }, /^APM: \d+ spans across \d service\(s\)\. .*api\(1, 1 err\)/],
+    ['get_apm_summary', {}, /^APM: \d+ spans across \d service\(s\)\. .*api\(1, 1 err\)/],
     [
       'ingest_dem_beacon',
       { payload: { page: '/', lcpMs: 3100, jsErrors: 2 } },
