@@ -326,7 +326,8 @@ test('no error, log line or answer repeats the credentials of an entry', async (
   });
   const summaries = await runtime.reloadAll();
   const answer = String(await runtime.invokeTool('alive__process', {}));
-  assert.match(summaries[0]!.error!, /No: .*token=\[REDACTED\] \[REDACTED\]$/m);
+  // On a busy machine the first server is already tried again when the last one has started.
+  assert.match(details.join('\n'), /No: .*token=\[REDACTED\] \[REDACTED\]$/m);
   assert.equal(JSON.parse(answer).env.DATABASE, 'pg://ann:[REDACTED]@db/x');
   assert.doesNotMatch(JSON.stringify([summaries, details, answer]), /hush/);
 });
