@@ -166,6 +166,19 @@ test('a host that is never reached is told apart from one that may have heard th
   );
 });
 
+test('a command is not taken for one that never began when its host is gone before the first news of it', async (t) => {
+  const host = createServer((_request, response) => {
+    response.setHeader('Connection', 'close').end('<CommandId>1</CommandId>');
+    host.close();
+  });
+  const port = await listen(t, host);
+  const transport = new WinRMTransport({ ...HTTP, host: '127.0.0.1', port, username: 'u', password: 'p' });
+  await assert.rejects(
+    transport.runCommandOnShell('shell', 'install'),
+    (error) => !isUnreached(error) && /ECONNREFUSED.* may have been done/.test(String(error)),
+  );
+});
+
 test('a host that falls silent or never stops talking is given up', async (t) => {
   const silent = await serve(t, () => {}, { timeoutMs: 500 });
   await assert.rejects(silent.post('<a/>'), { message: 'WinRM request timed out after 500ms' });

@@ -15,6 +15,9 @@ const MAX_ANSWER_BYTES = 8_000_000;
 /** How many times as long as a connection may stay silent an exchange may take, however little comes at a time. */
 const MAX_SILENCES = 10;
 
+/** Follows the name of a host that was lost over something. */
+export const OPEN_FATE = 'What it was asked to do may have been done all the same, or still be under way.';
+
 export interface WinHttpEndpoint {
   host: string;
   port: number;
@@ -128,11 +131,9 @@ export class WinHttpConnection {
 function explainFailure(error: NodeJS.ErrnoException, host: string): Error {
   const { code = '', syscall = '' } = error;
   if (code === 'ECONNRESET' || /^(read|write)$/.test(syscall)) {
-    return new Error(
-      `The connection to ${host} was lost before its answer came (${code}). What it was asked to do may have been done ` +
-        'all the same, or still be under way.',
-      { cause: error },
-    );
+    return new Error(`The connection to ${host} was lost before its answer came (${code}). ${OPEN_FATE}`, {
+      cause: error,
+    });
   }
   // Of a wrong name or an expired one Node.js says so itself, and to trust it would not help.
   if (!/SELF_SIGNED|UNABLE_TO/.test(code)) return error;

@@ -1,4 +1,6 @@
+import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { WinHttpResponse } from './WinHttpAuth.ts';
+import { OPEN_FATE } from './WinHttpConnection.ts';
 import { allElements, firstText, parseXml, type XmlElement } from './xml.ts';
 
 // The published names of what a remote Windows shell speaks.
@@ -49,13 +51,19 @@ export function isRefusedCommand(error: unknown): boolean {
   return error instanceof WsmanFault && error.isRefusedCommand;
 }
 
-/** The answer to a request that waits for news, or nothing when there was none in the time that the host was given. */
+/**
+ * The answer to a request that waits for news of something under way on the host, or nothing when there was none in the time
+ * that the host was given.
+ */
 export async function unlessTimedOut<T>(answer: Promise<T>): Promise<T | undefined> {
   try {
     return await answer;
   } catch (error) {
     if (error instanceof WsmanFault && error.isTimeOut) return undefined;
-    throw error;
+    if (!isUnreached(error)) throw error;
+    throw new Error(`The host can no longer be reached (${messageOf(error)}). ${OPEN_FATE}`, {
+      cause: error,
+    });
   }
 }
 
