@@ -77,6 +77,11 @@ export async function openShellTab(t: TestContext, { shell, isRemote, config, st
     service.write('tab', keys);
     await until(() => shown.test(screen()));
   };
+  /** Sends off a line that has come back behind a command, once somebody has had the time to see it. */
+  const sendReturned = async (rest: string, shown: RegExp) => {
+    await sleep(1100);
+    await type(`${rest}\r`, shown);
+  };
   /** Leaves something in the background that prints behind the prompt, which is not drawn anew. */
   const runWithLateJob = async () => {
     const result = run('(until [ -e ~/go ]; do sleep 0.05; done; echo la""te) & printf out');
@@ -88,5 +93,5 @@ export async function openShellTab(t: TestContext, { shell, isRemote, config, st
     assert.match(String(await run('true')), /Done/);
     return answer;
   };
-  return { service, home, run, runWithLateJob, refusal, type, screen };
+  return { service, home, run, runWithLateJob, refusal, type, sendReturned, screen };
 }

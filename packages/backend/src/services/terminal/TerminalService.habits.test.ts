@@ -94,14 +94,13 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: a command never joins what somebody has left on the line`, { skip }, async (t) => {
-      const { service, run, refusal, type, screen, home } = await openShellTab(t, place);
+      const { service, run, refusal, type, sendReturned, screen, home } = await openShellTab(t, place);
       await run('touch data.db');
       await type('rm -f ', /rm -f/);
       assert.deepEqual(await run('ls data.db'), ['data.db', 0]);
       await until(() => /data\.db\n(?:.*\n)*.*rm -f *$/m.test(screen()));
-      service.write('tab', 'rm -f \\\r');
+      await sendReturned('rm -f \\', /^> *$/m);
       assert.match(await refusal('ls data.db'), /waits for the rest of a command/);
-      await until(() => /^> *$/m.test(screen()));
       await type("a.tmp; PS1='inner$ ' dash\r", /^inner\$/m);
       service.write('tab', 'rm -f \\\r');
       assert.match(await refusal('ls data.db'), /waits for the rest of a command/);
@@ -111,7 +110,7 @@ for (const isRemote of [false, true]) {
     test(`${where}: a line that somebody has begun is there again behind the commands of the system`, {
       skip,
     }, async (t) => {
-      const { service, run, type, screen } = await openShellTab(t, place);
+      const { service, run, type, sendReturned, screen } = await openShellTab(t, place);
       await run('cd /');
       await type('echo "mi  ne-é', /mi {2}ne-é/);
       for (const [output, exitCode] of [
@@ -121,7 +120,7 @@ for (const isRemote of [false, true]) {
         assert.deepEqual(await run(`echo ${output}; (exit ${exitCode})`), [output, exitCode]);
       await until(() => /two\n(?:.*\n)*.*mi {2}ne-é *$/m.test(screen()));
       assert.match(service.getBegunLine('tab').keys, /mi {2}ne-é/);
-      await type('-$((1))"\r', /^mi {2}ne-é-1$/m);
+      await sendReturned('-$((1))"', /^mi {2}ne-é-1$/m);
       await run('true');
       assert.doesNotMatch(screen(), /5747|ne-é-1\n(?:.*\n)*.*echo/);
     });
@@ -141,13 +140,13 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: a command never joins what the shell has put on the line by itself`, async (t) => {
-      const { run, type, home } = await openShellTab(t, place);
+      const { run, type, sendReturned, home } = await openShellTab(t, place);
       await run(`touch data.db; ${RECALLING[place.shell === 'zsh' ? 'zsh' : 'bash']}`);
       await run('rm -f a.tmp b');
       await type('!!\r', /!!\n(.*\n)*.* rm -f a.tmp b *\n/);
       assert.deepEqual(await run('ls data.db'), ['data.db', 0]);
       await type('\x06', /pick:/);
-      await type('\r', /rm -f picked/);
+      await sendReturned('', /rm -f picked/);
       assert.deepEqual(await run('ls data.db'), ['data.db', 0]);
       assert.ok(existsSync(join(home, 'data.db')));
     });
@@ -312,14 +311,14 @@ for (const shell of ['fish', 'fish4']) {
   test(`${shell} keeps a line that somebody has begun while a command runs`, {
     skip: lacks(shell),
   }, async (t) => {
-    const { home, run, type } = await openShellTab(t, { shell });
+    const { home, run, type, sendReturned } = await openShellTab(t, { shell });
     // fish suggests it for what is begun next.
     await run('echo mint');
     await run('clear');
     await type('echo mi', /echo mi(nt)?$/m);
     assert.equal((await run('echo agent'))[0], 'agent');
     await type('', /[#>] echo mi(nt)? *$/m);
-    await type('ne\r', /^mine$/m);
+    await sendReturned('ne', /^mine$/m);
 
     await run('touch keep; clear');
     await type('echo ', /[#>] echo/);
@@ -331,7 +330,7 @@ for (const shell of ['fish', 'fish4']) {
     await type('', /[#>] echo rm keep *$/m);
     assert.deepEqual(await run('ls keep'), ['keep', 0]);
     await type('', /^keep\n.*[#>] echo rm keep *$/m);
-    await type('\r', /[#>] echo rm keep *\nrm keep$/m);
+    await sendReturned('', /[#>] echo rm keep *\nrm keep$/m);
   });
 }
 
@@ -345,12 +344,12 @@ test('a command behind several lines that were typed ahead in fish has its own r
 
 test('fish with the keys of vi brings a begun line back whole, and one without hooks keeps it', async (t) => {
   const startFiles = { '.config/fish/config.fish': 'fish_vi_key_bindings' };
-  const { refusal, run, type } = await openShellTab(t, { shell: 'fish', startFiles });
+  const { refusal, run, type, sendReturned } = await openShellTab(t, { shell: 'fish', startFiles });
   await run('cd');
   await type('echo mine\x1b[D\x1b[D', /echo mine$/m);
   assert.equal((await run('echo agent'))[0], 'agent');
   await type('', /[#>] echo mine *$/m);
-  await type('\r', /^mine$/m);
+  await sendReturned('', /^mine$/m);
   await type('fish --no-config\r', /no-config *\n(.*\n)*.*[#>] *$/m);
   await type('echo other', /[#>] echo other *$/m);
   assert.match(await refusal('echo agent'), /without pressing Enter: "echo other"/);

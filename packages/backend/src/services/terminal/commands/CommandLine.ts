@@ -189,6 +189,12 @@ export class CommandLine {
     return leftOf(REPORT_PAUSE_MS, this.#reportedAtMs);
   }
 
+  /** Somebody types on, although the shell does not get it yet. */
+  goesOn(): void {
+    this.hasPendingText = true;
+    this.#typedAtMs = Date.now();
+  }
+
   /** Takes note of what the terminal answers to a program. */
   noteAnswer(answer: string): void {
     this.mayHoldAnswer = true;

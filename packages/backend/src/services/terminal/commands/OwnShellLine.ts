@@ -2,6 +2,7 @@ import { withoutPrompt } from '../shell/prompts.ts';
 import { asksQuestion } from '../shell/question.ts';
 import { untilPromptIsPainted } from '../windows/consolePrompt.ts';
 import { LINE_KEYS, type LineKeys } from './lineKeys.ts';
+import { ReturnedLine } from './ReturnedLine.ts';
 import {
   LINE_IS_CONTINUED,
   RefusedCommand,
@@ -30,15 +31,39 @@ const EARLY_TIMER_MS = 2;
 /** How long a shell may take behind its prompt to read what was typed ahead. */
 const READ_AHEAD_MS = 300;
 
+/** How long keys wait at most for the line on which they are typed. Then they may be meant for what keeps it away. */
+const KEYS_WAIT_MS = 1000;
+
 /** Bash drops a key for an interrupt that came too late, which must not be one of ours. */
 const SPARE_KEY = ' ';
 
 /** Types commands into the tab's own shell, whose hooks tell which of its reports belong to them. */
 export class OwnShellLine {
   readonly #tab: TabLine;
+  readonly #returned = new ReturnedLine();
+  #isTakingLine = false;
 
   constructor(tab: TabLine) {
     this.#tab = tab;
+  }
+
+  /** Whether a begun line is away from the prompt at which somebody may type on. */
+  get #isAway(): boolean {
+    const { state } = this.#tab;
+    return (this.#isTakingLine && !state.hasEmptyLine) || (state.keepsLine && state.isPrompting);
+  }
+
+  /** Somebody types: where their line is away, resolves when it stands there again. */
+  untilLineStands(): Promise<void> | undefined {
+    return this.#isAway ? this.#bringsLine() : undefined;
+  }
+
+  async #bringsLine(): Promise<void> {
+    // A command that is about to be typed waits again.
+    this.#tab.line.goesOn();
+    await this.#tab.screen.until(() => !this.#isAway, KEYS_WAIT_MS);
+    // Something may have read the key in place of the shell's line editor, such as a list of completions.
+    if (this.#isAway) await this.giveBack();
   }
 
   get #keys(): LineKeys {
@@ -61,8 +86,10 @@ export class OwnShellLine {
     await this.#promptIsDrawn(signal);
     await this.#readsAhead(signal);
     for (let question = 0; question < MAX_QUESTIONS && isAsked() && this.#hasKeys; question++) {
+      this.#isTakingLine = true;
       this.#write(this.#takeLine(this.#keys.ask));
       await screen.until(() => !isAsked(), ANSWER_LIMIT_MS, signal);
+      this.#isTakingLine = false;
       // What stood there may have had several rows, which the console of Windows takes away later.
       if (record.remoteOs === 'windows') await untilPromptIsPainted(screen, backend.getCwd(record.ptyId));
     }
@@ -145,21 +172,32 @@ export class OwnShellLine {
     return (line.hasPendingText || state.language === 'fish' ? '' : SPARE_KEY) + key;
   }
 
-  /**
-   * Puts what somebody had begun to type back on the line once the shell prompts, before what they have typed since.
-   * `afterPause` is for a new prompt: a key pressed there may have called something that reads the next ones by itself.
-   */
-  async giveBack(afterPause = false): Promise<void> {
-    const { state, line, screen } = this.#tab;
+  /** Puts what somebody had begun to type back on the line once the shell prompts, before what they have typed since. */
+  async giveBack(): Promise<void> {
+    const { state, line } = this.#tab;
     if (!state.keepsLine) return;
     await this.#promptIsDrawn();
-    while (afterPause && line.pausesInMs > 0)
-      await screen.until(() => line.pausesInMs === 0, line.pausesInMs);
     // The next command may be on its way already.
     if (!state.keepsLine || state.isCommandSent || state.isRunning) return;
-    state.keepsLine = false;
     this.#write(this.#keys.giveBack);
     line.textGivenBack();
+  }
+
+  /** The shell tells what has become of its line. */
+  lineChanges(isBack: boolean): void {
+    if (isBack) this.#returned.comesBack();
+    else this.#returned.leaves();
+  }
+
+  /** Until the shell has answered an interrupt, if it is the one who got it. */
+  async untilPrompt(): Promise<void> {
+    await this.#tab.screen.until(() => !this.#tab.state.holdsLine, KEYS_WAIT_MS);
+  }
+
+  /** What the shell gets of keys that somebody types now. */
+  filterKeys(keys: string): string {
+    if (this.#isAway) this.#returned.comesBack();
+    return this.#returned.filter(keys);
   }
 
   /** Until the line editor reads them, the terminal would show the line keys. */

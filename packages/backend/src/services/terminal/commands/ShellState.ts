@@ -158,6 +158,14 @@ export class ShellState {
     this.#phase = 'prompting';
   }
 
+  /** It has put the line back that it kept, before all that was typed since. */
+  lineIsBack(): void {
+    this.keepsLine = false;
+    if (this.isCommandSent) return;
+    this.#unanswered = 0;
+    this.#phase = 'prompting';
+  }
+
   sessionStarted(): void {
     this.keepsLine = false;
     this.lines = undefined;

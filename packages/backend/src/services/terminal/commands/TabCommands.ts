@@ -198,10 +198,14 @@ export class TabCommands {
   shellReported(report: ShellReport, offset: number): void {
     const { state } = this.shell;
     const command = this.#active;
+    if (report.event !== 'edit') this.shell.own.lineChanges(report.event === 'back');
     switch (report.event) {
       case 'line':
         state.lineIsEmpty(report);
         if (command?.isTyped) command.lineBegins(report.lines);
+        return;
+      case 'back':
+        state.lineIsBack();
         return;
       case 'edit':
         state.awaitsKeys(report);
@@ -214,7 +218,7 @@ export class TabCommands {
         state.prompts(report, offset);
         const exitCode = command?.exitCodeIn(report) ?? undefined;
         if (exitCode !== 'none') this.#reportEnd({ exitCode, offset });
-        const giveBack = () => void this.shell.own.giveBack(true);
+        const giveBack = () => void this.shell.own.giveBack();
         // On Windows the output is read once the prompt stands alone behind it.
         if (this.shell.isWindows && command?.reportedEnd && !command.ended.aborted)
           command.ended.addEventListener('abort', giveBack);

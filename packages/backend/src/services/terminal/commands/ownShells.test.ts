@@ -115,14 +115,18 @@ async function openTab(
   startFile = START_FILES[shell === 'zsh' ? 'zsh' : 'bash'],
 ) {
   const startFiles = { [shell === 'zsh' ? '.zshrc' : '.bash_profile']: startFile };
-  const { service, home, run, screen } = await openShellTab(t, { shell, isRemote, startFiles });
+  const tab = await openShellTab(t, { shell, isRemote, startFiles });
+  const { service, screen } = tab;
   const shows = (text: RegExp) => until(() => text.test(screen()));
   const type = (keys: string) => service.write('tab', keys);
-  return { service, home, run, shows, type };
+  return { ...tab, shows, type };
 }
 
 /** `shown` stands behind the line that is given back. */
-async function leaveHalfLines({ home, run, shows, type }: Awaited<ReturnType<typeof openTab>>, shown = '') {
+async function leaveHalfLines(
+  { home, run, shows, type, sendReturned }: Awaited<ReturnType<typeof openTab>>,
+  shown = '',
+) {
   await run('touch keep');
   for (const ends of ['\r', '\r\r\r']) {
     type('echo ');
@@ -134,11 +138,20 @@ async function leaveHalfLines({ home, run, shows, type }: Awaited<ReturnType<typ
     writeFileSync(join(home, 'go'), '');
     await command;
     await shows(new RegExp(`^vm\\$ echo rm keep${shown} *$`, 'm'));
-    type('\r');
-    await shows(new RegExp(`^vm\\$ echo rm keep(${shown})? *\nrm keep\n`, 'm'));
+    await sendReturned('', new RegExp(`^vm\\$ echo rm keep(${shown})? *\nrm keep\n`, 'm'));
     assert.deepEqual(await run('ls keep'), ['keep', 0]);
     await run('clear');
   }
+
+  // Typed before anybody can have seen that the first half is back.
+  type('echo half ');
+  await shows(/vm\$ echo half *(suggestion)?$/m);
+  assert.deepEqual(await run('ls keep'), ['keep', 0]);
+  type('rm keep\r');
+  await shows(/^vm\$ echo half rm keep *$/m);
+  type('\x03expr 40 + 2\r');
+  await shows(/^vm\$ expr 40 \+ 2 *\n42$/m);
+  assert.deepEqual(await run('ls keep'), ['keep', 0]);
 }
 
 for (const isRemote of [false, true]) {

@@ -59,20 +59,20 @@ for (const { title, ...place } of PLACES) {
   test(`in PowerShell on ${title} a command takes no part of what somebody does there`, {
     skip: lacks(place.shell),
   }, async (t) => {
-    const { service, run, refusal, type, screen } = await openShellTab(t, place);
+    const { service, run, refusal, type, sendReturned, screen } = await openShellTab(t, place);
     await until(() => /^PS .*> *$/m.test(screen()));
     // Behind the path of a test's home a line would go on in the next row.
     assert.deepEqual(await run('cd /'), ['', 0]);
     await type('Write-Output victim-', /victim- *$/m);
     assert.deepEqual(await run('"agent"'), ['agent', 0]);
     await until(() => /> Write-Output victim-\s*$/.test(screen()));
-    await type('saved\r', /^victim-saved$/m);
+    await sendReturned('saved', /^victim-saved$/m);
 
     await type('foreach ($i in 1..2) {\r', /^>> *$/m);
     await type('"in $i"', /^>> "in \$i" *$/m);
     assert.deepEqual(await run('"one"\n"two"'), ['one\ntwo', 0]);
     await until(() => /^>> "in \$i"\s*$/m.test(screen()));
-    await type('}\r', /^in 1 *\nin 2 *$/m);
+    await sendReturned('}', /^in 1 *\nin 2 *$/m);
 
     await type('Read-Host "Delete all? (y/n)"\r', /^Delete all\? \(y\/n\): *$/m);
     assert.match(await refusal('"answer"'), /would take this one as its own input/);

@@ -380,12 +380,12 @@ for (const shell of ['fish', 'fish4']) {
   test(`${shell}: a text of several lines comes back as it was, and an old bash within takes a command whole`, {
     skip: lacks(shell) || lacks('bash-4.2'),
   }, async (t) => {
-    const { service, run, type } = await openShellTab(t, { shell });
+    const { service, run, type, sendReturned } = await openShellTab(t, { shell });
     await run('true');
     await type("echo 'one\r", /'one\n/);
     assert.deepEqual(await run('echo agent'), ['agent', 0]);
     await type('', /^agent\n(.*\n)*.*'one\n/m);
-    await type("two'\r", /^one\ntwo\n/m);
+    await sendReturned("two'", /^one\ntwo\n/m);
     service.write('tab', "exec env PS1='me@vm:~$ ' bash-4.2 --norc\r");
     await type('', /^me@vm:~\$ *$/m);
     assert.deepEqual(await run('echo one\necho two'), ['one\ntwo', -1]);

@@ -12,9 +12,14 @@ const MAX_HELD_LENGTH = 262_144;
 /** Who pauses for so long has seen where a line went, and begins a new one. */
 const TYPING_PAUSE_MS = 1000;
 
-/** How long an interrupt waits at most for a shell that takes a command, and then for the first program to start. */
+/** How long an interrupt waits at most for a shell that takes a command. */
 const INTERRUPT_LIMIT_MS = 2000;
-const PROGRAM_START_MS = 50;
+const UP_TO_INTERRUPT = /^[^\x03]*\x03+/;
+/**
+ * How long a shell is busy with what it has been sent. An interrupt that comes while it starts a program or puts a line back
+ * may reach neither, and what follows an interrupt sooner may be read before that, as a part of the old line.
+ */
+const BUSY_MS = 50;
 
 /** How long the emulator of a remote client may take to give the same answer as ours, and how many it may be behind. */
 const REPEATED_WITHIN_MS = 10_000;
@@ -29,8 +34,8 @@ export class TabInput {
   #held: string[] = [];
   #heldLength = 0;
   #isPaused = false;
-  /** Whether an interrupt waits until the shell has taken a command. */
-  #holdsInterrupt = false;
+  /** Whether keys wait for the line on which they were typed, or an interrupt until the shell has taken a command. */
+  #isWaiting = false;
   #typedKeys = '';
   /** When the latest part of an unfinished line came to nothing because the connection was lost. */
   #lineLostAtMs = Number.NEGATIVE_INFINITY;
@@ -96,28 +101,39 @@ export class TabInput {
 
   /** Types at once, whatever the tab's state; between two shells, as soon as the next one is there. */
   send(data: string): void {
-    if (this.#isPaused || this.#holdsInterrupt) {
+    const { own, state } = this.#commands.shell;
+    if (this.#isPaused || this.#isWaiting) {
       this.#hold(data);
       return;
     }
-    if (data.includes('\x03') && this.#commands.shell.state.isTakingCommand) {
+    // An interrupt would reach the shell in the middle of the command, and leave it waiting for the rest.
+    const isEarly = data.includes('\x03') && state.isTakingCommand;
+    const free = isEarly ? this.#commands.untilTaken(INTERRUPT_LIMIT_MS) : own.untilLineStands();
+    if (free) {
       this.#hold(data);
-      void this.#holdInterrupt();
-      return;
-    }
-    this.#typedKeys = typeOn(this.#begunKeys, data);
-    this.#commands.noteInput(data);
-    this.#backend.write(this.#record.ptyId, data);
+      void this.#wait(free);
+    } else this.#type(data);
   }
 
-  /** An interrupt would reach the shell in the middle of the command, and leave it waiting for the rest. */
-  async #holdInterrupt(): Promise<void> {
-    this.#holdsInterrupt = true;
-    await this.#commands.untilTaken(INTERRUPT_LIMIT_MS);
-    // While the shell starts the first program, it may reach neither.
-    await sleep(PROGRAM_START_MS, undefined, { ref: false });
-    this.#holdsInterrupt = false;
-    if (!this.#isPaused) this.release();
+  #type(data: string): void {
+    const interrupt = UP_TO_INTERRUPT.exec(data)?.[0];
+    const keys = this.#commands.shell.own.filterKeys(interrupt ?? data);
+    if (keys) {
+      this.#typedKeys = typeOn(this.#begunKeys, keys);
+      this.#commands.noteInput(keys);
+      this.#backend.write(this.#record.ptyId, keys);
+    }
+    if (!interrupt) return;
+    this.#hold(data.slice(interrupt.length));
+    void this.#wait(this.#commands.shell.own.untilPrompt());
+  }
+
+  async #wait(free: Promise<void>): Promise<void> {
+    this.#isWaiting = true;
+    await free;
+    await sleep(BUSY_MS, undefined, { ref: false });
+    this.#isWaiting = false;
+    if (!this.#isPaused && canWrite(this.#record)) this.#type(this.#takeHeld());
   }
 
   /** Once too much waits, all of it goes, and what follows too: the rest of a command line is another command. */
@@ -136,9 +152,14 @@ export class TabInput {
   release(): void {
     this.#isPaused = false;
     if (!canWrite(this.#record)) return;
+    const held = this.#takeHeld();
+    if (held) this.send(held);
+  }
+
+  #takeHeld(): string {
     const held = this.#held.join('');
     this.discard();
-    if (held) this.send(held);
+    return held;
   }
 
   /** Drops what was held. */

@@ -64,6 +64,7 @@ __korvash_give_back() {
   # Some versions count bytes, of which a letter has up to four.
   READLINE_LINE=$__korvash_text READLINE_POINT=$((4 * ${#__korvash_text}))
   __korvash_accept_lines
+  __korvash_tell_back
 }
 
 # While the first half of a line is kept, its second half must not run alone. So until the tab has it given back, behind all

@@ -32,6 +32,11 @@ __korvash_answer() {
     "$__korvash_shell" "$__korvash_lines" "$((${#__korvash_text} > 0))"
 }
 
+# Tells that the kept line stands there again.
+__korvash_tell_back() {
+  builtin printf '\033]1337;korvash_back;s=%s;n=%s\007' "$__korvash_shell" "$__korvash_lines"
+}
+
 # Keeps a line that somebody has begun until the prompt after the next command.
 __korvash_take() {
   __korvash_recall

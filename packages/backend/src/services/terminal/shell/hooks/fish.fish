@@ -39,18 +39,17 @@ function __korvash_holds
   string length -q -- "$__korvash_text"; and echo 1; or echo 0
 end
 
-# Reads the command line with the line end at its end, which a command substitution would drop.
-function __korvash_read_line
-  set -l lines (commandline)
-  set -g __korvash_line "$lines[1]"
-  for line in $lines[2..-1]
+# Joins the lines of a command line with the line end at its end, which a command substitution would drop.
+function __korvash_join
+  set -g __korvash_line "$argv[1]"
+  for line in $argv[2..-1]
     set __korvash_line "$__korvash_line"\n"$line"
   end
 end
 
 # Takes a line that somebody has begun off the command line, and keeps it.
 function __korvash_ask
-  __korvash_read_line
+  __korvash_join (commandline)
   string match -qr "\S" -- $__korvash_line; and set -g __korvash_text "$__korvash_text$__korvash_line"
   commandline -r ""
   __korvash_accept_lines
@@ -69,27 +68,37 @@ function __korvash_begin
   commandline -f execute
 end
 
-# Puts it back, before what has been typed since. Enter calls this, too: a second half must not run alone.
+# Puts it back, before what has been typed since, where Enter has only broken the line.
 function __korvash_give_back
-  __korvash_read_line
+  set -l lines (commandline)
+  while set -q lines[2]; and test -z "$lines[-1]"
+    set -e lines[-1]
+  end
+  __korvash_join $lines
   commandline -r -- "$__korvash_text$__korvash_line"
   set -g __korvash_text
   __korvash_accept_lines
+  printf "\e]1337;korvash_back;s=%s;n=%s\a" $__korvash_shell $__korvash_lines
 end
 
-# Before the prompt behind the next command. An Enter that somebody has bound otherwise is left alone.
+# Before the prompt behind the next command: a second half must not run alone. An Enter that somebody has bound otherwise
+# is left alone.
 function __korvash_hold_lines
   for mode in default insert
     for key in \r \n
-      bind --user -M $mode $key >/dev/null 2>&1; or bind -M $mode $key __korvash_give_back
+      bind --user -M $mode $key >/dev/null 2>&1; or bind -M $mode $key __korvash_break_line
     end
   end
+end
+
+function __korvash_break_line
+  commandline -i \n
 end
 
 function __korvash_accept_lines
   for mode in default insert
     for key in \r \n
-      string match -q "*__korvash_give_back" (bind --user -M $mode $key 2>/dev/null); and bind -e -M $mode $key
+      string match -q "*__korvash_break_line" (bind --user -M $mode $key 2>/dev/null); and bind -e -M $mode $key
     end
   end
 end

@@ -57,6 +57,7 @@
     if ($key.KeyChar -eq 'r') {
       if ($k.held) { $r::Insert($k.held) }
       $k.held = ''
+      & $k.say back
       return
     }
     $k.run = $key.KeyChar -eq 'l'

@@ -120,6 +120,7 @@ __korvash_give_back() {
   __korvash_join "$BUFFER"
   __korvash_set_line "$__korvash_text"
   __korvash_bind_enter accept-line self-insert-unmeta
+  __korvash_tell_back
   # Plugins colour the line behind each widget of zsh's own.
   zle redisplay
 }
