@@ -120,6 +120,8 @@ export interface ToolExecutionContext
   onSecretStored?: (value: string) => void;
   /** Fires when the run is stopped. */
   signal?: AbortSignal;
+  /** Present for the tools that change files: what the model has read through its tools, latest first. */
+  listReadTexts?: () => string[];
   /** Present for the wait tool only: a queued notice ended the wait, so the rest of the batch must not run. */
   markWaitInterruptedByQueuedInsertion?: () => void;
   /** Present for tool graphs only. */

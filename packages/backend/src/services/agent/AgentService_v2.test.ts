@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
@@ -444,4 +445,21 @@ test('the end of a background command reaches the model before the run ends', as
     shown.map(({ content }) => content),
     ['It has ended.'],
   );
+});
+
+test('the agent edits no other block than the one that it has read', async (t) => {
+  const { host, model } = await startAgentHost(t);
+  const home = temporaryDirectory(t);
+  const tabIdOrName = await host.openTab(home);
+  const file = join(home, 'hosts.conf');
+  const block = (name: string) => `host ${name}\n  port 22\n  user admin\n`;
+  writeFileSync(file, block('web') + block('db'));
+  model.expect([{ call: 'read_file', args: { tabIdOrName, filePath: file } }]).expect('Well.');
+  await host.gateway.dispatchTask('chat', 'Look');
+  writeFileSync(file, block('db'));
+  const newString = block('web').replace('22', '2222');
+  const args = { tabIdOrName, filePath: file, oldString: block('web'), newString };
+  model.expect([{ call: 'edit_file', args }]).expect('It is gone.');
+  await host.gateway.dispatchTask('chat', 'Change the port of web');
+  assert.equal(readFileSync(file, 'utf8'), block('db'));
 });

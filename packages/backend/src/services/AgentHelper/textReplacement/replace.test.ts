@@ -250,6 +250,21 @@ test('an edit of lines that have changed since is refused with the lines as they
   }
 });
 
+test('an edit of a block that is gone does not land in the one that stood beside it', async () => {
+  const block = (name: string, port: number) => `server {\n  name ${name};\n  port ${port};\n  tls on;\n}\n`;
+  const cases: [content: string, result: string | undefined][] = [
+    [block('b', 80), undefined],
+    [block('b', 81), undefined],
+    // Somebody has renamed it.
+    [block('c', 80) + block('b', 81), block('c', 90) + block('b', 81)],
+  ];
+  for (const [content, result] of cases) {
+    const asRead = block('a', 80) + content.replace(block('c', 80), '');
+    const edited = replace(content, block('a', 80), block('a', 90), false, () => asRead);
+    assert.equal(await edited.catch(() => undefined), result);
+  }
+});
+
 test('new lines are indented like those that they replace', async () => {
   const cases: [content: string, quote: string, wanted: string, result: string][] = [
     [

@@ -59,18 +59,21 @@ class ChangedQuoteError extends Error {
 
 /**
  * Puts `newString` in place of the piece of `content` that `oldString` quotes, also when the quote is slightly off.
- * A quote that could mean several places fails, unless all of them are wanted.
+ * A quote that could mean several places fails, unless all of them are wanted. `findTextAsRead` answers the text in which
+ * the quote was read, where that is known.
  */
 export async function replace(
   content: string,
   oldString: string,
   newString: string,
   replaceAll = false,
+  findTextAsRead: (quote: string) => string | undefined = () => undefined,
 ): Promise<string> {
   if (oldString === newString) throw new Error('oldString and newString must be different');
   const forgetsLineEnd = oldString.endsWith('\n') && /\S$/.test(newString) && oldString !== `${newString}\n`;
   // Whoever means to draw the next line up quotes it.
-  if (forgetsLineEnd && !replaceAll) return replace(content, oldString, `${newString}\n`);
+  if (forgetsLineEnd && !replaceAll)
+    return replace(content, oldString, `${newString}\n`, false, findTextAsRead);
   const slice = new TimeSlice();
   const lines = await TextLines.index(content, slice);
   let places = await findPlaces(lines, oldString, slice, replaceAll);
@@ -88,6 +91,9 @@ export async function replace(
   const place = replaceAll ? places[0] : lines.withIndentation(places[0], newString);
   const found = content.slice(place.start, place.end);
   const plain = found.replaceAll('\r\n', '\n');
+  // What stood beside the quote when that was read is something else.
+  const others = plain === oldString ? undefined : findTextAsRead(oldString)?.split(oldString);
+  if (others?.some((text) => text.includes(plain))) throw new ChangedQuoteError(NOT_FOUND, found);
   // Who escapes a quote has escaped the new text, too.
   const escaped = plain === resolveEscapes(oldString) ? resolveEscapes(newString) : undefined;
   const literal = plain === oldString ? newString : escaped;

@@ -139,6 +139,7 @@ interface FileTarget {
   terminalId: string;
   filePath: string;
   signal?: AbortSignal;
+  listReadTexts?: ToolExecutionContext['listReadTexts'];
   /** Has the change judged where the file decides what may run, and answers whether that took time. */
   askFirst(describe: () => string): Promise<boolean>;
 }
@@ -160,7 +161,7 @@ async function runFileMutationTool(
   unavailableOperation: string,
   change: (target: FileTarget) => Promise<FileMutationResult>,
 ): Promise<string> {
-  const { sessionId, messageId, sendEvent, signal, terminalService } = context;
+  const { sessionId, messageId, sendEvent, signal, terminalService, listReadTexts } = context;
   const scoped = parseTerminalScopedFilePath(args.filePath);
   const filePath = scoped?.filePath ?? args.filePath;
   abortIfNeeded(signal);
@@ -187,7 +188,7 @@ async function runFileMutationTool(
   try {
     const result = await turns.take([file], () =>
       change({
-        ...{ terminalService, terminalId: terminal.id, filePath, signal },
+        ...{ terminalService, terminalId: terminal.id, filePath, signal, listReadTexts },
         askFirst: async (describe) => {
           const write = { terminalId: terminal.id, tabName, toolName, paths: [filePath], describe };
           return (await askAboutOwnFiles(write, context)) || (await checkStartFiles(write, context));
@@ -226,7 +227,7 @@ async function runEditTool(
   target: FileTarget,
   { oldString, newString, replaceAll = false }: Pick<EditFileArgs, 'oldString' | 'newString' | 'replaceAll'>,
 ): Promise<FileMutationResult> {
-  const { terminalService, terminalId, filePath, signal } = target;
+  const { terminalService, terminalId, filePath, signal, listReadTexts } = target;
   if (!filePath) throw new Error('filePath is required');
   if (!oldString) throw new Error(EMPTY_OLD_STRING);
   if (oldString === newString) throw new Error('oldString and newString must be different');
@@ -251,11 +252,19 @@ async function runEditTool(
     oldString.split('\n').every((line) => line === '' || LINE_NUMBER.test(line)) &&
     !oldText.includes(oldString);
   const quoted = (text: string) => plain(isNumbered ? text.replaceAll(LINE_NUMBERS, '') : text);
-  const edited = await replace(plain(oldText), quoted(oldString), quoted(newString), replaceAll).catch(
-    (error) => {
-      throw error instanceof AmbiguousQuoteError ? new Error(`${error.message} ${error.whereabouts}`) : error;
-    },
-  );
+  const findTextAsRead = (quote: string) =>
+    listReadTexts?.()
+      .map((text) => normalizeLineEndings(text.replaceAll(LINE_NUMBERS, '')))
+      .find((text) => text.includes(quote));
+  const edited = await replace(
+    plain(oldText),
+    quoted(oldString),
+    quoted(newString),
+    replaceAll,
+    findTextAsRead,
+  ).catch((error) => {
+    throw error instanceof AmbiguousQuoteError ? new Error(`${error.message} ${error.whereabouts}`) : error;
+  });
   const newText = mark + (isCrLf ? edited.replaceAll('\n', '\r\n') : edited);
   await overwrite(target, newText, oldBytes, () => createUnifiedDiff(filePath, oldText, newText) || newText);
   const storedText = await readBack(target, newText);

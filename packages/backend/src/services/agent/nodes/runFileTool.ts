@@ -31,6 +31,8 @@ export async function runFileTool(state: AgentState, run: AgentRun): Promise<Age
   if (!call || !isFileMutationToolName(call.name)) return {};
   const messageId = randomUUID();
   const context = createExecutionContext(run, messageId);
+  context.listReadTexts = () =>
+    state.messages.flatMap(({ type, data }) => (type === 'tool' ? String(data.content) : [])).reverse();
   const result = await FILE_TOOLS[call.name](call.args, context).catch(
     (error) => `Parameter validation or execution error for ${call.name}: ${messageOf(error)}`,
   );
