@@ -95,6 +95,9 @@ const DECISIONS: Record<string, Record<string, unknown>> = {
 const DECISION_TOOL_PREFIX = 'decision_';
 const CHARS_PER_TOKEN = 4;
 
+/** Azure has the older interface below the name of each deployment, and both below "v1". */
+const AZURE_PATH = /^\/openai\/(v1|deployments\/[^/]+(?=\/chat\/))\//;
+
 /**
  * An OpenAI-compatible endpoint on loopback whose answers a test writes. Side decisions are told apart by their
  * content and answered by themselves; every other request takes the next expected answer of its scope.
@@ -165,7 +168,8 @@ export class ScriptedModel {
     } catch {
       return; // The client went away before its request was complete.
     }
-    const route = `${request.method} ${request.url}`;
+    const path = request.url!.replace(AZURE_PATH, '/v1/').replace(/\?api-version=.*/, '');
+    const route = `${request.method} ${path}`;
     if (!['GET /v1/models', 'POST /v1/chat/completions', 'POST /v1/responses'].includes(route)) {
       return sendError(response, 404, { message: `no such path: ${route}` });
     }
@@ -176,7 +180,7 @@ export class ScriptedModel {
       return sendJson(response, 200, { object: 'list', data: [{ id: 'fake-main', object: 'model' }] });
     }
     const body = JSON.parse(Buffer.concat(chunks).toString('utf8'));
-    const refusal = this.#provider?.refuse(body, request.url!);
+    const refusal = this.#provider?.refuse(body, path);
     if (refusal) {
       this.refusals.push(JSON.stringify(refusal.body));
       return sendJson(response, refusal.status, refusal.body);

@@ -110,6 +110,21 @@ test('a model that only the newer interface knows is asked by it, as is one at t
   }
 });
 
+test('a model thinks also at an address that Azure shows for its deployment', async (t) => {
+  const { host, model } = await startAgentHost(t, { model: { provider: openAi } });
+  const [main] = host.settingsService.getSettings().models.items;
+  const baseUrl = new URL(
+    '/openai/deployments/my%20gpt/chat/completions?api-version=2025-04-01',
+    model.baseUrl,
+  ).href;
+  host.changeSettings({ models: { items: [{ ...main!, baseUrl }] } });
+  model.expect('Hello.');
+  await host.gateway.dispatchTask('chat', 'Hello?');
+  assert.equal(host.storedMessages('chat').at(-1)?.data.content, 'Hello.');
+  const { body } = model.mainRequests.at(-1)!;
+  assert.deepEqual([body.model, body.reasoning_effort], ['my gpt', undefined]);
+});
+
 test('a model thinks again after an account that was closed for a while', async (t) => {
   let isClosed = true;
   const provider: Provider = {

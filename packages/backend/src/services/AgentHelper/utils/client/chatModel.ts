@@ -182,8 +182,12 @@ export class ChatModel {
     signal: AbortSignal | undefined,
   ): AsyncGenerator<ChatMessageChunk> {
     const client = await this.#connect();
-    const path = 'input' in body ? '/responses' : '/chat/completions';
-    const answer = await client.post(path, { body, signal }).asResponse();
+    const { path, model } = this.#endpoint.responses;
+    const request =
+      'input' in body
+        ? client.post(path, { body: { ...body, model }, signal })
+        : client.post('/chat/completions', { body, signal });
+    const answer = await request.asResponse();
     if (!answer.body) throw new Error('Model stream ended without a usable response.');
     const toolCalls = new ToolCallAssembler(this.#tools);
     const turn = new TurnRecorder();

@@ -15,7 +15,8 @@ test('an address is taken as providers show it, with what its provider wants to 
   ];
   for (const [address, baseURL, headers = {}] of cases) {
     const byResponses = address.includes('responses');
-    assert.deepEqual(readEndpoint('gpt', address, 'key'), { baseURL, headers, fields: {}, byResponses });
+    const { responses, ...endpoint } = readEndpoint('gpt', address, 'key');
+    assert.deepEqual(endpoint, { baseURL, headers, fields: {}, byResponses });
   }
   const fieldsOf = (model: string) => readEndpoint(model, 'https://openrouter.ai/api/v1', 'key').fields;
   assert.deepEqual(fieldsOf('anthropic/claude-opus-4.7'), { cache_control: { type: 'ephemeral' } });

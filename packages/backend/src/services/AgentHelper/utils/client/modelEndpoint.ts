@@ -8,6 +8,8 @@ export interface ModelEndpoint {
   fields: Record<string, unknown>;
   /** The address is that of the Responses interface, beside which there may be no other. */
   byResponses: boolean;
+  /** Where the Responses interface is to be found, and by which name it knows the model. */
+  responses: { path: string; model: string };
 }
 
 export function readEndpoint(model: string, baseUrl: string | undefined, apiKey: string): ModelEndpoint {
@@ -20,7 +22,15 @@ export function readEndpoint(model: string, baseUrl: string | undefined, apiKey:
     // Claude keeps what it has read only where it is asked to, and reading it anew costs ten times as much.
     fields: isClaudeByOpenRouter ? { cache_control: { type: 'ephemeral' } } : {},
     byResponses: /\/responses\/*(\?|$)/i.test(baseUrl?.trim() ?? ''),
+    responses: findResponses(model, baseURL),
   };
+}
+
+/** Azure names a model by its deployment: in the address of the older interface, and in the requests of this one. */
+function findResponses(model: string, baseURL: string): ModelEndpoint['responses'] {
+  const [, root, deployment] = /^(.+\/openai)\/deployments\/([^/?]+)/.exec(baseURL) ?? [];
+  if (!deployment) return { path: '/responses', model };
+  return { path: `${root}/v1/responses`, model: decodeURIComponent(deployment) };
 }
 
 /** Some providers show the address of one method, of which the beginning is meant. A query, such as a date, stays. */
