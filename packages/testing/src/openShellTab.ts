@@ -44,6 +44,8 @@ export async function openShellTab(t: TestContext, { shell, isRemote, config, st
     '.zshrc': '',
     '.bash_profile': isRemote ? '. ~/.bashrc' : '',
     '.bashrc': '',
+    // Without them fish reads all manuals of the machine at its first start.
+    '.local/share/fish/generated_completions/true.fish': '',
     ...startFiles,
   };
   for (const [name, text] of Object.entries(files)) {
