@@ -148,7 +148,7 @@ export class AgentRunLedger {
     });
   }
 
-  /** Changes what the session's runs recall of their requests; the file keeps nothing of the earlier wording. */
+  /** Changes what the session's runs recall of their requests; the files keep nothing of the earlier wording. */
   rewritePreviews(sessionId: string, rewrite: (preview: string) => string): void {
     log.attempt('rewritePreviews', undefined, () => {
       const update = this.#database.prepare('UPDATE runs SET input_preview = ? WHERE run_id = ?');
@@ -161,15 +161,19 @@ export class AgentRunLedger {
         const rewritten = rewrite(preview);
         if (rewritten !== preview) update.run(rewritten, runId);
       }
-      this.#database.dropOldVersions();
     });
+    this.dropOldVersions();
   }
 
-  /** Keeps what the session's runs have cost, and nothing of what was asked. */
+  /** Keeps what the session's runs have cost, and nothing of what was asked once the old versions are dropped. */
   forgetRequests(sessionId: string): void {
     log.attempt('forgetRequests', undefined, () => {
       this.#database.prepare('UPDATE runs SET input_preview = NULL WHERE session_id = ?').run(sessionId);
     });
+  }
+
+  dropOldVersions(): void {
+    log.attempt('dropOldVersions', undefined, () => this.#database.dropOldVersions());
   }
 
   /** The newest start first. */

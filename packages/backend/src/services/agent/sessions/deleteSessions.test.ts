@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
@@ -34,6 +34,10 @@ test('a deleted chat takes along its pictures and requests, and gives its room b
   await host.gateway.deleteChatSession('deleted');
   while (pictures().length > 1 || statSync(sqliteDbPath).size > fullSize / 2) await pause(10);
   assert.deepEqual(pictures(), [`${images[0]!.attachmentId}.png`]);
+  const telling = readdirSync(directory, { recursive: true, withFileTypes: true }).filter(
+    (entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name)).includes('My secret plan'),
+  );
+  assert.deepEqual(telling, []);
   assert.deepEqual(
     host.ledger.listRuns().map(({ sessionId, inputPreview }) => [sessionId, inputPreview]),
     [

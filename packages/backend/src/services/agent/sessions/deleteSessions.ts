@@ -23,6 +23,7 @@ export async function deleteSessions(runtime: AgentRuntime, sessionIds: readonly
     runtime.collaborators.agentRunLedger?.forgetRequests(id);
     await setImmediate();
   }
+  runtime.collaborators.agentRunLedger?.dropOldVersions();
   log.inBackground('Deleting the images of deleted chats', deleteImages(runtime, images));
   log.inBackground('Giving the room of deleted chats back', chatHistoryService.shrink());
 }
