@@ -1,4 +1,10 @@
-import { POWERSHELL_PROMPT, SH_PROMPT, SH_PROMPT_END, WINDOWS_PROMPT } from '../shell/prompts.ts';
+import {
+  FISH_ROOT_PROMPT,
+  POWERSHELL_PROMPT,
+  SH_PROMPT,
+  SH_PROMPT_END,
+  WINDOWS_PROMPT,
+} from '../shell/prompts.ts';
 import type { LineReader } from './LineReader.ts';
 import {
   CUT_LINE,
@@ -9,7 +15,7 @@ import {
   type TabLine,
 } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
-import { typeCommand, typeForPowerShell } from './typedCommand.ts';
+import { type TypedCommand, typeCommand, typeForCsh, typeForPowerShell } from './typedCommand.ts';
 
 /** How long a command waits for a prompt that may never come. */
 const PROMPT_LIMIT_MS = 500;
@@ -26,6 +32,7 @@ const LINE_EDITOR_MS = 500;
 
 /** Programs that read the language of `sh`. */
 const SH_NAME = /^(?:(?:r?ba|da|z|m?k|ya|a)?sh|ksh93)$/;
+const CSH_NAME = /^t?csh$/;
 
 const DRAW_ANEW = '\x0c';
 
@@ -36,8 +43,8 @@ export class ForeignLine {
   #isTried = false;
   /** Whether the last one went to a prompt. */
   #wasAtPrompt = false;
-  /** Whether the command may be typed in a form that only shells of the language of `sh` understand. */
-  #isPosixShell = false;
+  /** In whose form the command may be typed; others get it as it is. */
+  #language: 'sh' | 'csh' | undefined;
   #lineTakenBack = Promise.resolve();
   /** Whether the line editor has taken all lines that were sent to it. */
   #isLineTaken = true;
@@ -51,15 +58,16 @@ export class ForeignLine {
   }
 
   /** The prompt "core1# " may be that of a router or of zsh, which the machine can tell where it is the tab's own. */
-  async #readsSh(): Promise<boolean> {
-    const { state, backend, record, screen } = this.#tab;
-    const { textBeforeCursor: prompt } = screen;
-    if (SH_PROMPT.test(prompt)) return true;
+  async #findLanguage(): Promise<'sh' | 'csh' | undefined> {
+    const { state, backend, record, screen, line } = this.#tab;
+    const prompt = line.learnPrompt() ? line.knownPrompt : screen.textBeforeCursor;
+    if (SH_PROMPT.test(prompt)) return 'sh';
     // A device may end its session when it is asked.
-    if (!state.hasPrompted && backend.isPosixShell?.(record.ptyId) !== true) return false;
-    if (state.language === 'sh' && SH_PROMPT_END.test(prompt)) return true;
-    const activity = await backend.getActivity?.(record.ptyId).catch(() => undefined);
-    return SH_NAME.test(activity?.shell ?? '');
+    if (!state.hasPrompted && backend.isPosixShell?.(record.ptyId) === undefined) return undefined;
+    const { shell } = (await backend.getActivity?.(record.ptyId).catch(() => undefined)) ?? {};
+    if (shell) return SH_NAME.test(shell) ? 'sh' : CSH_NAME.test(shell) ? 'csh' : undefined;
+    const isSh = state.language === 'sh' && SH_PROMPT_END.test(prompt) && !FISH_ROOT_PROMPT.test(prompt);
+    return isSh ? 'sh' : undefined;
   }
 
   /** Waits until the reader has shown its prompt. Fails where its line is not known to be empty. */
@@ -76,7 +84,7 @@ export class ForeignLine {
     const isEmpty = line.hasPendingText ? line.isEmptied : !this.#isGivenBack;
     // Whoever types on is waited for.
     if (!isEmpty && line.pausesInMs === 0 && !signal.aborted) throw refuseBegunLine(this.#begunLine);
-    this.#isPosixShell = await this.#readsSh();
+    this.#language = await this.#findLanguage();
     await screen.until(() => line.readsReportForMs === 0, line.readsReportForMs, signal);
     await this.#reportIsRead(signal);
   }
@@ -144,7 +152,7 @@ export class ForeignLine {
     await screen.until(() => screen.isCurrent, SHOWN_LIMIT_MS, signal);
     if (screen.signs.hasLineEditor || screen.signs.isAtMarkedPrompt)
       await screen.until(() => screen.isEditingLine, LINE_EDITOR_MS - screen.quietMs, signal);
-    if (screen.isEditingLine) {
+    if (screen.isEditingLine && !screen.isAlternate) {
       const limitMs = promptLimitMs(this.#wasAtPrompt || !this.#isTried);
       this.#isLineTaken = await screen.signs.untilEditingLine(limitMs, signal);
       await screen.until(() => screen.cursorColumn > 0, limitMs, signal);
@@ -179,13 +187,7 @@ export class ForeignLine {
   type(command: TrackedCommand, reader: LineReader, onNextPrompt: (exitCode?: number) => void): void {
     const { screen, line } = this.#tab;
     const prompt = screen.lineBeforeCursor;
-    const { keys, wireCommand } = POWERSHELL_PROMPT.test(prompt)
-      ? typeForPowerShell(command.task.command)
-      : typeCommand(command.task.command, {
-          takesPaste: screen.isEditingLine,
-          isPosixShell: this.#isPosixShell,
-          isShellPrompt: line.isAtBashPrompt,
-        });
+    const { keys, wireCommand } = this.#typed(command.task.command);
     // There a line feed is another key than Enter.
     const sendsReturn = WINDOWS_PROMPT.test(prompt);
     const capture = screen.signs.captureNextLine(onNextPrompt);
@@ -199,6 +201,17 @@ export class ForeignLine {
     else screen.signs.lineIsSent();
     const typed = `${command.followsInterrupt ? ' ' : ''}${keys}\n`;
     this.#write(sendsReturn ? typed.replaceAll('\n', '\r') : typed);
+  }
+
+  #typed(command: string): TypedCommand {
+    const { screen, line } = this.#tab;
+    if (POWERSHELL_PROMPT.test(screen.lineBeforeCursor)) return typeForPowerShell(command);
+    if (this.#language === 'csh') return typeForCsh(command);
+    return typeCommand(command, {
+      takesPaste: screen.isEditingLine,
+      isPosixShell: this.#language === 'sh',
+      isShellPrompt: line.isAtBashPrompt,
+    });
   }
 
   /**

@@ -19,7 +19,7 @@ const SHORT_SEQUENCE = /\x1b(?:[()][\dA-B]|[c=>78DEHM]|\[[>=!][\d;]*[a-z])/g;
  * Where the terminal echoes and not the shell, it may be lines ahead of the shell, whose prompts for them then stand in
  * the middle of others or after all.
  */
-const CONTINUATION_PROMPT = '> ';
+export const CONTINUATION_PROMPT = '> ';
 
 export interface CommandOutput {
   output: string;
@@ -68,6 +68,17 @@ export function stripEchoedCommand(output: string, command: string): string {
   if (!command.trim()) return output.trimEnd();
   const lines = output.split(/\r?\n/);
   const typedLines = command.split('\n');
+  const counts = findEcho(lines, typedLines);
+  const echoed = counts.reduce((sum, count) => sum + count, 0);
+  const rest = lines.slice(echoed).join('\n').trimEnd();
+  const prompts = counts.length - 1 + countPrompts(typedLines.slice(1, counts.length));
+  const latePrompts = prompts - countPrompts(lines.slice(counts[0], echoed));
+  const shownLate = CONTINUATION_PROMPT.repeat(Math.max(0, latePrompts));
+  return rest.startsWith(shownLate) ? rest.slice(shownLate.length) : rest;
+}
+
+/** How many lines show each of the typed ones, up to the first that is not there. */
+export function findEcho(lines: readonly string[], typedLines: readonly string[]): number[] {
   const counts: number[] = [];
   let echoed = 0;
   for (const typed of typedLines) {
@@ -76,11 +87,7 @@ export function stripEchoedCommand(output: string, command: string): string {
     counts.push(count);
     echoed += count;
   }
-  const rest = lines.slice(echoed).join('\n').trimEnd();
-  const prompts = counts.length - 1 + countPrompts(typedLines.slice(1, counts.length));
-  const latePrompts = prompts - countPrompts(lines.slice(counts[0], echoed));
-  const shownLate = CONTINUATION_PROMPT.repeat(Math.max(0, latePrompts));
-  return rest.startsWith(shownLate) ? rest.slice(shownLate.length) : rest;
+  return counts;
 }
 
 function countPrompts(lines: readonly string[]): number {
@@ -105,5 +112,8 @@ function countEchoLines(lines: readonly string[], first: number, line: string): 
 }
 
 function comparable(text: string): string {
-  return text.replaceAll(CONTINUATION_PROMPT, '').replace(/\P{ASCII}/gu, '?');
+  return text
+    .replaceAll(CONTINUATION_PROMPT, '')
+    .replace(/\s/g, '')
+    .replace(/\P{ASCII}/gu, '?');
 }

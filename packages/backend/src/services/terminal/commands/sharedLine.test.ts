@@ -391,3 +391,18 @@ for (const shell of ['fish', 'fish4']) {
     assert.deepEqual(await run('echo one\necho two'), ['one\ntwo', -1]);
   });
 }
+
+for (const isRemote of [false, true]) {
+  test(`tcsh${isRemote ? ' over SSH' : ''}: several lines are one command, whatever is in them`, {
+    skip: lacks('tcsh'),
+  }, async (t) => {
+    const { run } = await openShellTab(t, { shell: 'tcsh', isRemote });
+    for (const [command, output] of [
+      ['echo one\necho two', 'one\ntwo'],
+      ["foreach i (1 2)\n\techo it\\'s $i\nend\nset last = $i", "it's 1\nit's 2"],
+      ['echo "last is $last!"', 'last is 2!'],
+      ['cat <<END\none\ttwo\nEND', 'one     two'],
+    ] as const)
+      assert.deepEqual(await run(command), [output, -1], command);
+  });
+}

@@ -54,6 +54,14 @@ export function typeForPowerShell(command: string): TypedCommand {
   return { wireCommand: keys, keys };
 }
 
+/** For csh, which would run several lines one by one, recall lines in quotes, and complete a word at a tab. */
+export function typeForCsh(command: string): TypedCommand {
+  const lines = trimLineEnds(command);
+  if (!/[\t\n!]/.test(lines)) return { wireCommand: lines, keys: lines };
+  const wireCommand = `eval ${quotePosixWord(lines).replace(/[\n!]/g, '\\$&')}`;
+  return { wireCommand, keys: wireCommand.replaceAll('\t', '\x16\t') };
+}
+
 const asBase64 = (text: string) => Buffer.from(text).toString('base64');
 
 function trimLineEnds(command: string): string {

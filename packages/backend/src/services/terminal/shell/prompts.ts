@@ -19,6 +19,9 @@ export const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
 /** Shells of the language of `sh`, bash and small ones, and not "core1# ", "mysql> " or "app=*# ". */
 export const SH_PROMPT_END = /(?:^#|[$❯➜λ»]|@.*:.*#|\]#|sh-[\d.]+#|[~/][\w.~/+@-]* ?#) $/;
 
+/** fish as it comes, for root: "root@vm /etc# ", and behind a failure "root@vm /etc [1]# ". For others it ends in ">". */
+export const FISH_ROOT_PROMPT = /^[^\s@[]+@\S+ \S+(?: \[[\w|]+\])?# $/;
+
 /** Bash as Linux systems come with it, "me@vm:~$ " and "[me@vm ~]$ ", which neither devices nor other shells imitate. */
 export const SH_PROMPT = /^(?:\S+@\S+:\S*|\[\S+@\S+ \S+\])[$#] $/;
 
