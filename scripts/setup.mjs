@@ -25,6 +25,7 @@ const TEST_PROGRAMS = {
   promtool: 'prometheus',
   ps: 'procps',
   rsync: 'rsync',
+  screen: 'screen',
   script: 'bsdutils',
   setxkbmap: 'x11-xkb-utils',
   socat: 'socat',

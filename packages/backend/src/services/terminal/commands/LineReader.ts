@@ -8,7 +8,8 @@ import type { ShellState } from './ShellState.ts';
  * Who reads the next line that is typed into a tab.
  * - "own shell": the tab's bash, zsh, fish or PowerShell, whose hooks report each command
  * - "line editor": one of which nothing else is known, as of a nested shell or an interpreter
- * - "plain reader": what takes lines as the terminal hands them over, such as dash, a container's shell or a switch
+ * - "plain reader": what takes lines as the terminal hands them over, such as dash, a container's shell or a switch; also
+ *   whoever reads behind a program like tmux, which does not hand on what a line editor tells
  * - "program": something that asks for no command, such as an editor, a pager, a question or whatever else still runs
  * - "pipe": a shell without a terminal, which reads whatever comes
  * - "prompt file": a PowerShell on an old Windows, which finds commands in a file when it prompts
@@ -29,7 +30,7 @@ export function whoReadsNext(
     ? !isPrompt || !screen.isEmptyBelowCursor
     : asksQuestion(screen.textAtCursor);
   if (isProgram && !isBegun) return 'program';
-  if (screen.isEditingLine || screen.signs.isAtMarkedPrompt) return 'line editor';
+  if (!screen.isAlternate && (screen.isEditingLine || screen.signs.isAtMarkedPrompt)) return 'line editor';
   const isBusy = !isPrompt && !isAwaited && !isBegun && (state.isRunning || screen.signs.hasLineEditor);
   return isBusy ? 'program' : 'plain reader';
 }

@@ -11,6 +11,7 @@ import {
 } from './commandOutput.ts';
 import type { TerminalCommandResult, TerminalCommandTask } from './commandTasks.ts';
 import type { LineReader } from './LineReader.ts';
+import { readPaintedOutput } from './paintedOutput.ts';
 
 /** What an unknown shell prints when its line editor has taken a line. */
 const LINE_ACCEPTED = '\x1b[?2004l';
@@ -190,12 +191,12 @@ export class TrackedCommand {
     const captured = this.readScreen();
     const hasKnownEnd = this.#endsInPrompt || this.reportedEnd !== undefined;
     if (captured) return resolveCommandOutput(this.task, captured, hasKnownEnd);
-    const painted = this.#capture?.readPainted(this.task.wireCommand);
-    if (painted !== undefined) return wholeOutput(painted);
     // Without a report the stream may be a program's painting of the output, and it leaves out what it likes.
     const isWhole =
       this.reportedEnd?.exitCode !== undefined &&
       this.#ring.contentFrom(this.#streamStart).length === this.#ring.offset - this.#streamStart;
+    const painted = isWhole || !hasKnownEnd ? undefined : this.#capture?.readPainted();
+    if (painted) return readPaintedOutput(painted, this.task.wireCommand);
     const output = this.readStreamed();
     return isWhole ? wholeOutput(output) : { output, captureStatus: 'partial' };
   }

@@ -158,7 +158,9 @@ export class UnreportedEnds {
   /** Whether a device has yet to read some of the lines that it was sent at once: it prompts for each. */
   #hasLinesLeft({ task, reader }: TrackedCommand, { line }: TypedPrompt): boolean {
     const lines = task.wireCommand.trimEnd().split('\n');
-    if (reader !== 'plain reader' || lines.length === 1 || task.wireCommand !== task.command) return false;
+    const isPasted = this.#screen.isEditingLine;
+    if (reader !== 'plain reader' || isPasted || lines.length === 1 || task.wireCommand !== task.command)
+      return false;
     return !this.#screen.textBetween(line, this.#screen.cursorLine).includes(lines.at(-1)!.trim());
   }
 
@@ -167,7 +169,8 @@ export class UnreportedEnds {
     const now = this.#shell.line.prompt;
     if (quietMs < SILENT_PROMPT_MS && this.#hasLinesLeft(command, prompt)) return;
     // The command may have left an interpreter, or begun a shell.
-    const isOtherShell = command.reader === 'plain reader' && this.#screen.isEditingLine;
+    const { isEditingLine, isAlternate } = this.#screen;
+    const isOtherShell = command.reader === 'plain reader' && isEditingLine && !isAlternate;
     const isCertain =
       isOtherShell || (now !== undefined && (isSamePrompt(text, now) || quietMs > SILENT_PROMPT_MS));
     const isGuessed = now !== undefined && text === '' && quietMs > GUESS_QUIET_MS;

@@ -13,8 +13,8 @@ import xterm from '@xterm/headless';
 import type { TerminalSize } from '../tabs/terminalRuntimeConfig.ts';
 import { drawScreen } from './drawScreen.ts';
 import { takeTurns, type WaitingScreen } from './emulatorTurns.ts';
-import { isEmptyBelowCursor } from './isEmptyBelowCursor.ts';
 import { BRACKETED_PASTE_MODE, LineSigns } from './LineSigns.ts';
+import { isEmptyBelowCursor, type PaneText, readPane, withoutOtherPane } from './pane.ts';
 import type { CapturedScreen, ScreenMark } from './ScreenCapture.ts';
 import { ScreenColors, type ThemeColors } from './ScreenColors.ts';
 
@@ -254,10 +254,9 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
   }
 
   get textBeforeCursor(): string {
-    return (
-      this.#terminal.buffer.active.getLine(this.cursorLine)?.translateToString(false, 0, this.cursorColumn) ??
-      ''
-    );
+    const line = this.#terminal.buffer.active.getLine(this.cursorLine);
+    const text = line?.translateToString(false, 0, this.cursorColumn) ?? '';
+    return this.isAlternate ? withoutOtherPane(text) : text;
   }
 
   /** The text that ends at the cursor or, as that of some pagers, begins there. */
@@ -267,6 +266,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
 
   /** The text before the cursor from the beginning of a line that the screen has wrapped; only the end of a very long one. */
   get lineBeforeCursor(): string {
+    if (this.isAlternate) return this.readPane().lines.at(-1)!;
     const buffer = this.#terminal.buffer.active;
     const lastRow = this.cursorLine;
     let text = this.textBeforeCursor;
@@ -343,14 +343,29 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     return this.#terminal.registerMarker(-this.#terminal.buffer.active.cursorY - 1);
   }
 
-  /** Calls back at each line feed, until it is disposed of. */
-  onLineFeed(callback: () => void): { dispose(): void } {
-    return this.#terminal.onLineFeed(callback);
+  /**
+   * Calls back whenever the cursor goes on to another line, until it is disposed of. Who paints the whole screen does that
+   * without a line feed, and may come back to the same place: there any output counts.
+   */
+  onNextLine(callback: () => void): { dispose(): void } {
+    const lineFeeds = this.#terminal.onLineFeed(callback);
+    const stopObserving = this.#observers.add(() => this.isAlternate && callback());
+    return {
+      dispose: () => {
+        lineFeeds.dispose();
+        stopObserving();
+      },
+    };
   }
 
   /** Whether nothing follows the cursor in its part of the screen. */
   get isEmptyBelowCursor(): boolean {
     return isEmptyBelowCursor(this.#terminal);
+  }
+
+  /** What the cursor's pane shows from its top to the cursor. */
+  readPane(): PaneText {
+    return readPane(this.#terminal);
   }
 
   /** Whether a line goes on from the one above. */

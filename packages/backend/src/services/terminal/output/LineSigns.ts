@@ -15,8 +15,8 @@ interface EditedScreen extends CapturedScreen {
   write(data: string): void;
   /** Resolves when the condition holds after some output, when the time is up or when the signal fires. */
   until(condition: () => boolean, limitMs: number, signal?: AbortSignal): Promise<void>;
-  /** Calls back at each line feed, until it is disposed of. */
-  onLineFeed(callback: () => void): { dispose(): void };
+  /** Calls back whenever the cursor goes on to another line, until it is disposed of. */
+  onNextLine(callback: () => void): { dispose(): void };
 }
 
 /** What the output tells of the command line: who edits it, which line is a new one, and what belongs to a command. */
@@ -122,7 +122,9 @@ export class LineSigns {
     // What a program in the tab's shell edits says nothing of the shell. Before 4.4, bash does not tell that it runs one.
     const isOfShell = !isForeign && this.#typedLines === 0;
     if (isOfShell || !this.#hasReports) this.#hasLineEditor = true;
-    if (isForeign && !this.#isAtMarkedPrompt) this.#capture?.foreignPromptReached();
+    // A multiplexer hands this on when it likes, or not at all.
+    if (isForeign && !this.#isAtMarkedPrompt && !this.#screen.isAlternate)
+      this.#capture?.foreignPromptReached();
   }
 
   #lineAccepted(): void {
@@ -133,7 +135,7 @@ export class LineSigns {
   #lineTaken(): void {
     if (this.#typedLines > 0) this.#typedLines--;
     this.#capture?.lineAccepted();
-    this.#takenLine ??= this.#screen.onLineFeed(() => this.#leaveTakenLine());
+    this.#takenLine ??= this.#screen.onNextLine(() => this.#leaveTakenLine());
     // Bash has left it already.
     if (this.#screen.cursorColumn === 0) this.#leaveTakenLine();
   }
@@ -150,7 +152,7 @@ export class LineSigns {
   }
 
   lineIsSent(): void {
-    this.#sentLine ??= this.#screen.onLineFeed(() => this.leaveSentLine());
+    this.#sentLine ??= this.#screen.onNextLine(() => this.leaveSentLine());
   }
 
   leaveSentLine(): void {

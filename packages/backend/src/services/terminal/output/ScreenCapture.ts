@@ -1,3 +1,5 @@
+import type { PaneText } from './pane.ts';
+
 /** A line that is followed while the text around it scrolls. */
 export interface ScreenMark {
   /** The line's number now, counted from the oldest kept one; -1 once it has left the scrollback. */
@@ -11,8 +13,11 @@ export interface CapturedScreen {
   readonly cursorLine: number;
   readonly cursorColumn: number;
   readonly textBeforeCursor: string;
+  readonly lineBeforeCursor: string;
   readonly isFull: boolean;
+  readonly isAlternate: boolean;
   readonly losesText: boolean;
+  readPane(): PaneText;
   markLine(linesBelowCursor?: number): ScreenMark | undefined;
   markLineAbove(): ScreenMark | undefined;
   isWrapped(line: number): boolean;
@@ -84,7 +89,7 @@ export class ScreenCapture {
     this.#isAtMarkedPrompt = isAtMarkedPrompt;
     this.#onForeignPrompt = onForeignPrompt;
     this.startLine = screen.cursorLine;
-    this.#prompt = screen.textBeforeCursor;
+    this.#prompt = screen.lineBeforeCursor;
     this.#start = screen.markLine();
     this.#isLost = screen.losesText;
   }
@@ -246,20 +251,9 @@ export class ScreenCapture {
     return withoutEcho(this.#readText(Math.max(0, firstLine - rows + 1)), command, columns) ?? text;
   }
 
-  /**
-   * What stands between the typed command and the prompt behind it where a program such as tmux paints the screen. It leaves
-   * out what has scrolled by, so only an output that is all there is known. Nothing if it is not, or if its lines may be
-   * parts of longer ones.
-   */
-  readPainted(command: string): string | undefined {
-    const { cursorLine, columns, textBeforeCursor } = this.#screen;
-    const prompt = this.#prompt;
-    if (!prompt || !textBeforeCursor.endsWith(prompt)) return undefined;
-    const rows = Array.from({ length: cursorLine }, (_, row) => this.#screen.textBetween(row, row));
-    const typed = rows.lastIndexOf(prompt + command);
-    const output = [...rows.slice(typed + 1), textBeforeCursor.slice(0, -prompt.length)];
-    const isWhole = typed >= 0 && output.every((row) => row.length < columns);
-    return isWhole ? output.join('\n').trimEnd() : undefined;
+  /** What a program such as tmux paints in the cursor's pane, and the prompt there at which the command was typed. */
+  readPainted(): (PaneText & { prompt: string }) | undefined {
+    return this.#screen.isAlternate ? { ...this.#screen.readPane(), prompt: this.#prompt } : undefined;
   }
 
   #readText(firstLine: number): string {
