@@ -10,6 +10,7 @@ import {
 } from '../shell/prompts.ts';
 import { plainText } from './commandOutput.ts';
 import { findPrompt, SHORT_PROMPT_LENGTH } from './findPrompt.ts';
+import { isStatementOpen } from './openStatement.ts';
 import type { ShellState } from './ShellState.ts';
 import { isWhole } from './typedCommand.ts';
 
@@ -167,6 +168,8 @@ export class CommandLine {
     // Over a slow line the keys tell it long before the screen does.
     if (ESCAPED_RETURN.test(this.#lastKeys)) return true;
     const text = this.#screen.textBeforeCursor;
+    // The system may go on with a statement of its own.
+    if (this.#command !== '' && isStatementOpen(this.knownPrompt, text)) return true;
     return CONTINUATION_PROMPT.test(text) && (this.#shell.holdsLine || this.#isCommandBegun(text));
   }
 

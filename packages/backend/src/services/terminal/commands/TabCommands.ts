@@ -17,7 +17,7 @@ import {
 } from './commandTasks.ts';
 import { followCommand, withTrackingFailure } from './commandTracking.ts';
 import { UNFINISHED, waitForCommandEnd } from './commandWait.ts';
-import { openStatementNote } from './openStatement.ts';
+import { isStatementOpen, OPEN_STATEMENT } from './openStatement.ts';
 import { BusyTab, RefusedCommand } from './TabLine.ts';
 import { TabShell } from './TabShell.ts';
 import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
@@ -257,8 +257,8 @@ export class TabCommands {
     if (command.task.displayMode) return this.#windows.readOutput(command);
     const result = command.readOutput();
     const isForeign = command.reader === 'line editor' || command.reader === 'plain reader';
-    const note = isForeign && openStatementNote(this.shell.line.knownPrompt, this.#screen.lineBeforeCursor);
-    return note ? { ...result, output: `${result.output}\n${note}`.trimStart() } : result;
+    const isOpen = isForeign && isStatementOpen(this.shell.line.knownPrompt, this.#screen.lineBeforeCursor);
+    return isOpen ? { ...result, output: `${result.output}\n${OPEN_STATEMENT}`.trimStart() } : result;
   }
 
   /** The first of all reports of a command's end counts. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openStatementNote } from './openStatement.ts';
+import { isStatementOpen } from './openStatement.ts';
 
 test('only the prompts of SQL clients within a statement are taken for such', () => {
   const cases: [typedAt: string, now: string, isOpen: boolean][] = [
@@ -14,5 +14,5 @@ test('only the prompts of SQL clients within a statement are taken for such', ()
     ['root@web:~# ', 'root@web:/srv# ', false],
   ];
   for (const [typedAt, now, isOpen] of cases)
-    assert.equal(openStatementNote(typedAt, now) !== undefined, isOpen, `${typedAt}${now}`);
+    assert.equal(isStatementOpen(typedAt, now), isOpen, `${typedAt}${now}`);
 });
