@@ -39,12 +39,20 @@ const INTRODUCTION = `printf "\\n%s\\n" ${POSIX_SHELL_SIGN}
 [ "$(locale charmap)" = UTF-8 ]||export LC_ALL=C.UTF-8 LANG=C.UTF-8
 ${SHOW_COLORS}`;
 
+/** A bash before 5.2 goes on to read letters as its first locale has them, and drops those beyond ASCII. */
+const READ_ALL_LETTERS = ['input-meta on', 'output-meta on', 'convert-meta off']
+  .map((setting) => `\\builtin bind 'set ${setting}'`)
+  .join('\n');
+
 /**
  * The hooks for a shell whose user has given his own names to commands. A restricted bash cannot use them. A second run
  * completes what an interrupt has cut short; once a prompt has been reported it changes nothing.
  */
 const BASH_SCRIPT = `__korvash_had_aliases=$(shopt -p expand_aliases)
 \\shopt -u expand_aliases
+[[ $LC_ALL != C.UTF-8 ]] || {
+${READ_ALL_LETTERS}
+}
 if [[ $- != *r* ]]; then
 if [[ -z \${__korvash_at+x} ]]; then
 ${BASH_HOOKS}
