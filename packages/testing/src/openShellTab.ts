@@ -79,9 +79,9 @@ export async function openShellTab(t: TestContext, { shell, isRemote, config, st
     service.write('tab', keys);
     await until(() => shown.test(screen()));
   };
-  /** Sends off a line that has come back behind a command, once somebody has had the time to see it. */
+  /** Sends off a line that has come back behind a command, once it surely has been there for the second that it takes. */
   const sendReturned = async (rest: string, shown: RegExp) => {
-    await sleep(1100);
+    await sleep(1700);
     await type(`${rest}\r`, shown);
   };
   /** Leaves something in the background that prints behind the prompt, which is not drawn anew. */

@@ -131,8 +131,9 @@ async function leaveHalfLines(
   for (const ends of ['\r', '\r\r\r']) {
     type('echo ');
     await shows(/vm\$ echo *(suggestion)?$/m);
-    const command = run('echo begun; until [ -e go ]; do sleep 0.05; done; rm go');
-    await shows(/^vm\$ echo begun; .*; rm go *\nbegun$/m);
+    // By which the shell knows how long the line has been away.
+    const command = run('echo begun; until [ -e go ]; do sleep 0.05; done; rm go; SECONDS=0');
+    await shows(/^vm\$ echo begun; .*; SECONDS=0 *\nbegun$/m);
     type(`rm keep${ends}`);
     await shows(/^rm keep$/m);
     writeFileSync(join(home, 'go'), '');
@@ -142,8 +143,10 @@ async function leaveHalfLines(
     assert.deepEqual(await run('ls keep'), ['keep', 0]);
     await run('clear');
   }
+}
 
-  // Typed before anybody can have seen that the first half is back.
+async function typeNewLines({ home, run, shows, type, sendReturned }: Awaited<ReturnType<typeof openTab>>) {
+  // Before anybody can have seen that the first half is back.
   type('echo half ');
   await shows(/vm\$ echo half *(suggestion)?$/m);
   assert.deepEqual(await run('ls keep'), ['keep', 0]);
@@ -152,6 +155,18 @@ async function leaveHalfLines(
   type('\x03expr 40 + 2\r');
   await shows(/^vm\$ expr 40 \+ 2 *\n42$/m);
   assert.deepEqual(await run('ls keep'), ['keep', 0]);
+
+  // When anybody can have seen that it is away.
+  type('echo half');
+  await shows(/vm\$ echo half(suggestion)?$/m);
+  const command = run('echo begun; until [ -e go ]; do sleep 0.05; done; rm go; SECONDS=99');
+  await shows(/SECONDS=99 *\nbegun$/m);
+  type('expr 40 + 3\r');
+  await shows(/^expr 40 \+ 3$/m);
+  writeFileSync(join(home, 'go'), '');
+  await command;
+  await shows(/^vm\$ expr 40 \+ 3 *$/m);
+  await sendReturned('', /^vm\$ expr 40 \+ 3 *\n43\nvm\$ echo half *$/m);
 }
 
 for (const isRemote of [false, true]) {
@@ -189,7 +204,9 @@ for (const isRemote of [false, true]) {
     // Bash 3 cannot put half a line aside, and no command comes where there is one.
     if (shell === 'bash-3.2') continue;
     test(`${where}: half a line never runs, whenever its second half was sent off`, async (t) => {
-      await leaveHalfLines(await openTab(t, shell, isRemote), shell === 'zsh' ? ' # seen' : '');
+      const tab = await openTab(t, shell, isRemote);
+      await leaveHalfLines(tab, shell === 'zsh' ? ' # seen' : '');
+      await typeNewLines(tab);
     });
   }
 }

@@ -64,6 +64,7 @@ __korvash_give_back() {
   # Some versions count bytes, of which a letter has up to four.
   READLINE_LINE=$__korvash_text READLINE_POINT=$((4 * ${#__korvash_text}))
   __korvash_accept_lines
+  __korvash_holds=0
   __korvash_tell_back
 }
 
@@ -233,7 +234,7 @@ __korvash_ble_begin() {
 }
 
 __korvash_ble_accept() {
-  if __korvash_keeps_line; then ble/widget/newline; else ble/function#advice/do; fi
+  if ((__korvash_holds)); then ble/widget/newline; else ble/function#advice/do; fi
 }
 
 __korvash_ble_preexec() {

@@ -6,6 +6,8 @@ __korvash_shell=${__korvash_shell-$$$RANDOM}
 __korvash_lines=${__korvash_lines-0}
 # Whether the shell answers line keys, and whether it keeps the beginning of a line.
 __korvash_keys=1 __korvash_holds=0
+# What stands between that and a line that is begun before it has come back, and when it was taken.
+__korvash_between= __korvash_taken_at=0
 
 # Reports a prompt, with the status of the command before it. Encoding a directory starts programs, so it happens only
 # when the directory has changed.
@@ -40,7 +42,8 @@ __korvash_tell_back() {
 # Keeps a line that somebody has begun until the prompt after the next command.
 __korvash_take() {
   __korvash_recall
-  [ -z "${1//[[:space:]]/}" ] || __korvash_text=$__korvash_text$1
+  [ -z "${1//[[:space:]]/}" ] || __korvash_text=$__korvash_text${__korvash_text:+$__korvash_between}$1
+  __korvash_between= __korvash_taken_at=$SECONDS
   [ -z "$__korvash_text" ] || __korvash_taken=$__korvash_lines:$__korvash_text
 }
 
@@ -57,16 +60,24 @@ __korvash_keeps_line() {
   return 1
 }
 
-# Sets __korvash_text to the whole line: the kept half, and what has been typed since.
+# Sets __korvash_text to the whole line: the kept half, and what has been typed since. Whoever has typed while a command ran
+# for longer has seen that their line is away, and means a new one: it stands alone, and the kept one comes back behind it.
 __korvash_join() {
+  local typed=$1
   __korvash_recall
-  __korvash_text=$__korvash_text$1
   # Enter has only broken the line. A spare key may follow.
   while :; do
-    case $__korvash_text in
-      *$'\n') __korvash_text=${__korvash_text%?} ;;
-      *$'\n ') __korvash_text=${__korvash_text%??} ;;
+    case $typed in
+      *$'\n') typed=${typed%?} ;;
+      *$'\n ') typed=${typed%??} ;;
       *) break ;;
     esac
   done
+  if [ -n "${typed//[[:space:]]/}" ] && [ -n "$__korvash_text" ] && [ $((SECONDS - __korvash_taken_at > 1)) = 1 ]; then
+    __korvash_taken=$__korvash_lines:$__korvash_text
+    __korvash_text=$typed
+    __korvash_between=$'\n'
+  else
+    __korvash_text=$__korvash_text$typed
+  fi
 }

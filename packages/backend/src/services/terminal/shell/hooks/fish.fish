@@ -50,7 +50,8 @@ end
 # Takes a line that somebody has begun off the command line, and keeps it.
 function __korvash_ask
   __korvash_join (commandline)
-  string match -qr "\S" -- $__korvash_line; and set -g __korvash_text "$__korvash_text$__korvash_line"
+  string match -qr "\S" -- $__korvash_line; and set -g __korvash_text "$__korvash_text$__korvash_between$__korvash_line"
+  set -g __korvash_between
   commandline -r ""
   __korvash_accept_lines
   printf "\e]1337;korvash_line;s=%s;n=%s;h=%s\a" $__korvash_shell $__korvash_lines (__korvash_holds)
@@ -68,15 +69,22 @@ function __korvash_begin
   commandline -f execute
 end
 
-# Puts it back, before what has been typed since, where Enter has only broken the line.
+# Puts it back, before what has been typed since, where Enter has only broken the line. Whoever has typed while a command ran
+# for longer has seen that their line is away, and means a new one: it stands alone, and the kept one comes back behind it.
 function __korvash_give_back
   set -l lines (commandline)
   while set -q lines[2]; and test -z "$lines[-1]"
     set -e lines[-1]
   end
   __korvash_join $lines
-  commandline -r -- "$__korvash_text$__korvash_line"
-  set -g __korvash_text
+  if string length -q -- "$__korvash_text"; and string match -qr "\S" -- $__korvash_line; and test "$CMD_DURATION" -gt 1000
+    set -g __korvash_between \n
+    commandline -r -- $__korvash_line
+  else
+    commandline -r -- "$__korvash_text$__korvash_line"
+    set -g __korvash_text
+    set -g __korvash_between
+  end
   __korvash_accept_lines
   printf "\e]1337;korvash_back;s=%s;n=%s\a" $__korvash_shell $__korvash_lines
 end
