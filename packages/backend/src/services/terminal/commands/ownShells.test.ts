@@ -10,8 +10,7 @@ const START_FILES = {
   bash: `PS1='vm$ ' HISTFILE=~/history HISTCONTROL=
 # Another library that wants the front of the prompt commands for itself.
 fight() { [[ $PROMPT_COMMAND = fight* ]] || PROMPT_COMMAND="fight;$PROMPT_COMMAND"; }
-# Before 5.1 only one can have it, and whoever loses it learns no exit codes.
-((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] < 501)) || PROMPT_COMMAND=fight`,
+PROMPT_COMMAND=fight`,
   zsh: `PS1='vm$ ' HISTFILE=~/history HISTSIZE=100 SAVEHIST=100
 setopt share_history correct
 # As plugins do that suggest and colour, this one looks at each letter, and at the line behind other widgets.
@@ -209,6 +208,17 @@ for (const isRemote of [false, true]) {
       await typeNewLines(tab);
     });
   }
+}
+
+for (const shell of ['bash', ...OTHER_BASHES]) {
+  test(`${shell}: where the prompt commands are locked, each command has its own output and exit code`, async (t) => {
+    const { run, shows, type } = await openTab(t, shell, false, "PS1='vm$ '; readonly PROMPT_COMMAND");
+    assert.deepEqual(await run('echo one\necho two; (exit 4)'), ['one\ntwo', 4]);
+    assert.deepEqual(await run('(exit 3)'), ['', 3]);
+    await shows(/^vm\$ *$/m);
+    type('expr 40 + 2\r');
+    await shows(/^vm\$ expr 40 \+ 2\n42$/m);
+  });
 }
 
 test('whoever traces a zsh sees nothing of the hooks', async (t) => {

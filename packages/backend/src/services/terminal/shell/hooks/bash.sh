@@ -4,6 +4,7 @@
 # command. Before 4.4 only the text that starts a group can tell that the command begins.
 __korvash_begin() {
   __korvash_take "${READLINE_LINE-}"
+  [[ ${PS1-} != *__korvash_precmd* || -z $__korvash_text ]] || __korvash_hold_lines
   local column text
   IFS= builtin read -rs -t 10 -d '~' text
   column=${text%%[,;]*}
@@ -26,7 +27,8 @@ __korvash_begin() {
     fi
     __korvash_group="{ __korvash_remember \$?&&:;} 2>/dev/null"$'\n'$text
     local rows=$(((column + ${#READLINE_LINE}) / ${COLUMNS:-80} + 1))
-    __korvash_shown=$'\e['"${rows}A"$'\e['"$((column + 1))G"$'\e[J'${__korvash_command//[^[:print:][:space:]]/}$'\n'
+    text=$'\e['"${rows}A"$'\e['"$((column + 1))G"$'\e[J'${__korvash_command//[^[:print:][:space:]]/}$'\n'
+    __korvash_shown=([__korvash_lines]=$text)
   fi
   READLINE_POINT=$((4 * ${#READLINE_LINE}))
   ((BASH_VERSINFO[0] > 3)) || __korvash_write_line
@@ -50,7 +52,8 @@ __korvash_remember() {
 
 # Before 4.4 nothing else does.
 __korvash_announce() {
-  builtin printf '%s\033]1337;korvash_preexec;s=%s;n=%s\007' "$__korvash_shown" "$__korvash_shell" $((__korvash_lines + 1))
+  builtin printf '%s\033]1337;korvash_preexec;s=%s;n=%s\007' \
+    "${__korvash_shown[__korvash_lines]-}" "$__korvash_shell" $((__korvash_lines + 1))
 }
 
 __korvash_ask() {
@@ -90,7 +93,6 @@ __korvash_accept_lines() {
 # Runs before each prompt, and hands the status of the user's command on.
 __korvash_precmd() {
   local ec=$?
-  local status=$ec
   __korvash_register_ble
   # Bash prompts past ble.sh for the first time, and where an interrupt has ended a loop.
   [[ -z ${BLE_ATTACHED-} || -z ${1-} || ${#FUNCNAME[@]} = 1 ]] || return $ec
@@ -99,14 +101,13 @@ __korvash_precmd() {
     front | spare) __korvash_knows_status "$1" || return $ec ;;
     *) __korvash_stay_in_front "$1" || return $ec ;;
   esac
-  __korvash_shown=
   __korvash_keys=0
   if [[ -n ${BLE_ATTACHED-} ]]; then
     PS0=${PS0/"$__korvash_announcement"/}
     __korvash_keys=$__korvash_ble_keys
   else
     # Bash before 4.4 announces no commands; there each prompt counts as a line.
-    ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 403)) || __korvash_lines=$((__korvash_lines + 1))
+    ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 403 || BASH_SUBSHELL)) || __korvash_lines=$((__korvash_lines + 1))
     [[ -n $__korvash_bound ]] || __korvash_bind_keys 2>/dev/null
     [[ ! -o emacs && ! -o vi ]] || __korvash_keys=$__korvash_bound
     [[ ${PS0-} = *"$__korvash_announcement"* ]] || PS0=${PS0-}$__korvash_announcement
@@ -118,7 +119,7 @@ __korvash_precmd() {
   fi
   # A program whose connection was cut may have left pastes marked, which only newer versions set right.
   ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 500)) || builtin printf '\033[?2004l'
-  __korvash_report "$status"
+  __korvash_report $ec
   return $ec
 }
 
@@ -136,9 +137,18 @@ __korvash_knows_status() {
   fi
 }
 
+# The prompt calls the hook, past its own text, which is drawn more than once, and in a subshell, which binds no keys and
+# counts no lines.
+__korvash_report_by_prompt() {
+  [[ ${PS1-} != *__korvash_precmd* ]] || return 0
+  [[ -n $__korvash_bound ]] || __korvash_bind_keys
+  PS1='$(__korvash_precmd >/dev/tty)'${PS1-} __korvash_at=
+  ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 403)) || PS1='${__korvash_shell:$((__korvash_lines += 1)):0}'$PS1
+}
+
 # Before 5.1 there is one, in which only what stands at the very front finds the true status. So the call takes a new number
-# at each prompt: one with another number reports no status and goes back to the front, or keeps quiet when the one in
-# front has reported. Whoever else wants that place has it after the second time.
+# at each prompt: one with another number keeps quiet when the one in front has reported. Whoever else wants that place has
+# it: the prompt finds the true status, too.
 __korvash_stay_in_front() {
   local front="{ __korvash_precmd $__korvash_turn&&:;} 2>/dev/null" rest=${PROMPT_COMMAND-}
   rest=${rest/"$__korvash_last_call"/}
@@ -146,10 +156,9 @@ __korvash_stay_in_front() {
     [[ $1 = "$__korvash_turn" || $1 = 0 ]] || return 1
     rest=${rest#"$front"}
   else
-    status=
-    [[ $__korvash_moves != 2 ]] || return 0
-    __korvash_moves=$((__korvash_moves + 1))
-    rest=${rest:+;${rest//__korvash_precmd/:}}
+    PROMPT_COMMAND=${rest//__korvash_precmd/:}$'\n{ __korvash_report_by_prompt;} 2>/dev/null'
+    __korvash_report_by_prompt
+    return 1
   fi
   __korvash_turn=$((__korvash_turn + 1))
   PROMPT_COMMAND="{ __korvash_precmd $__korvash_turn&&:;} 2>/dev/null$rest"
@@ -227,7 +236,7 @@ __korvash_ble_begin() {
   fi
   __korvash_answer >/dev/tty
   ble/textarea#render leave
-  __korvash_shown=$'\e[A\e['"$((_ble_canvas_x + 1))G"$'\e[J'${__korvash_given//[^[:print:][:space:]]/}$'\n'
+  __korvash_shown=([__korvash_lines]=$'\e[A\e['"$((_ble_canvas_x + 1))G"$'\e[J'${__korvash_given//[^[:print:][:space:]]/}$'\n')
   ble-edit/exec/register "$__korvash_given"
   ble/history/add "$__korvash_given"
   ble/widget/.newline
@@ -241,8 +250,8 @@ __korvash_ble_preexec() {
   # After Ctrl-C bash would go on with the next command, but not in a loop.
   [[ $1 != "${__korvash_given-}" ]] || _ble_edit_exec_BASH_COMMAND_eval=${_ble_edit_exec_BASH_COMMAND_eval%"$1"}\
 'for __korvash_once in 1; do builtin eval -- "$__korvash_whole"; done'
-  __korvash_lines=$((__korvash_lines + 1))
-  builtin printf '%s\033]1337;korvash_preexec;s=%s;n=%s\007' "$__korvash_shown" "$__korvash_shell" "$__korvash_lines"
+  builtin printf '%s\033]1337;korvash_preexec;s=%s;n=%s\007' \
+    "${__korvash_shown[__korvash_lines]-}" "$__korvash_shell" $((__korvash_lines += 1))
 }
 
 __korvash_ble_postexec() {
@@ -256,16 +265,15 @@ __korvash_ble_precmd() {
 }
 
 __korvash_register() {
-  __korvash_held= __korvash_shown= __korvash_reported= __korvash_bound=
-  __korvash_announcement='${__korvash_shown-}\033]1337;korvash_preexec;s=$__korvash_shell;n=$((__korvash_lines+=1))\007'
+  __korvash_held= __korvash_reported= __korvash_bound=
+  __korvash_announcement='${__korvash_shown[__korvash_lines]-}\033]1337;korvash_preexec;s=$__korvash_shell;n=$((__korvash_lines+=1))\007'
   PS0=${PS0-}$__korvash_announcement
   # Calls stand left of "&&" so that the status which they hand on neither fires an ERR trap nor ends a shell with "set -e".
   # A trace of them would stand in every command's output.
-  if ! (PROMPT_COMMAND=) 2>/dev/null; then
-    # An administrator has locked it, to log commands. The prompt calls the hook, past its own text, which is drawn more
-    # than once, and in a subshell, which binds no keys.
-    __korvash_bind_keys
-    PS1='$(__korvash_precmd >/dev/tty)'"${PS1-}" __korvash_at=
+  # To try it would end the start files of bash 3.
+  if [[ $(readonly -p) = *' PROMPT_COMMAND'* ]]; then
+    # An administrator has locked it, to log commands.
+    __korvash_report_by_prompt
   elif ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 500)); then
     __korvash_front='{ __korvash_precmd front&&:;} 2>/dev/null'
     PROMPT_COMMAND=$__korvash_front${PROMPT_COMMAND:+;$PROMPT_COMMAND}
@@ -276,7 +284,7 @@ __korvash_register() {
     precmd_functions+=(__korvash_precmd)
   else
     # What the user's own commands do to the order at the first prompt is put right behind them.
-    __korvash_turn=1 __korvash_moves=0 __korvash_last_call=$'\n{ __korvash_precmd 0&&:;} 2>/dev/null'
+    __korvash_turn=1 __korvash_last_call=$'\n{ __korvash_precmd 0&&:;} 2>/dev/null'
     PROMPT_COMMAND="{ __korvash_precmd 1&&:;} 2>/dev/null${PROMPT_COMMAND:+;$PROMPT_COMMAND}$__korvash_last_call"
   fi
   # A nested shell must not inherit a call without the function.
