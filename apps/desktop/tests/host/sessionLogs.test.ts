@@ -1,12 +1,17 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 
 test('the log of a tab that is open when the last window closes is found after the next start', async (t) => {
-  const desktop = await startDesktop(t, { settings: { sessionLogging: { enabled: true } } });
+  const TMPDIR = temporaryDirectory(t);
+  const desktop = await startDesktop(t, {
+    settings: { sessionLogging: { enabled: true } },
+    env: { TMPDIR },
+  });
   const { page, home, model, host } = desktop;
   await page.evaluate(async () => {
     await korvash.terminal.createTab({ type: 'local', id: 'kept', title: 'Kept', cols: 80, rows: 24 });
@@ -16,6 +21,8 @@ test('the log of a tab that is open when the last window closes is found after t
   await waitFor('the output', () => existsSync(log) && readFileSync(log, 'utf8').includes('42-done'));
   await page.evaluate(() => void setTimeout(() => korvash.windowControls.close()));
   assert.equal(await host.exited, 0);
+  const startFiles = readdirSync(TMPDIR).filter((name) => name.startsWith('korvash-'));
+  assert.deepEqual(startFiles, [], 'nothing is left of its shell');
 
   await desktop.restart();
   model.expect([{ call: 'search_session_logs', args: { query: '42-done' } }]).expect('Found.');

@@ -1,6 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { basename, dirname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { encodePowerShellCommand } from '../windows/windowsPowerShellTracking.ts';
 import {
@@ -15,6 +13,7 @@ import {
   buildFishStartFiles,
   buildZshStartFiles,
 } from './shellIntegrationScripts.ts';
+import { writeStartFiles } from './startFiles.ts';
 
 /** How a shell is started so that it reports the end, exit code and directory of every command. */
 export interface ShellIntegration extends Partial<WindowsShellTracking> {
@@ -55,12 +54,12 @@ export function buildShellIntegration(
 }
 
 function integrateZsh(userZdotdir: string | undefined): ShellIntegration {
-  const tmpPath = writeStartFiles('korvash-zsh-', (folder) => buildZshStartFiles(folder, userZdotdir));
+  const tmpPath = writeStartFiles('zsh', (folder) => buildZshStartFiles(folder, userZdotdir));
   return { args: ['-l', '-i'], envOverrides: { ZDOTDIR: tmpPath }, printsMarkers: true, tmpPath };
 }
 
 function integrateBash(userZdotdir: string | undefined): ShellIntegration {
-  const tmpPath = writeStartFiles('korvash-bash-', (folder) => ({
+  const tmpPath = writeStartFiles('bash', (folder) => ({
     bashrc: buildBashStartFile(folder, userZdotdir),
     hooks: BASH_HOOKS_FILE,
     ...buildZshStartFiles(folder, userZdotdir),
@@ -72,21 +71,6 @@ function integrateBash(userZdotdir: string | undefined): ShellIntegration {
     printsMarkers: true,
     tmpPath,
   };
-}
-
-/** Answers the new directory that holds the files, by their names. */
-function writeStartFiles(prefix: string, build: (folder: string) => Record<string, string>): string {
-  const folder = mkdtempSync(join(tmpdir(), prefix));
-  try {
-    for (const [name, text] of Object.entries(build(folder))) {
-      mkdirSync(dirname(join(folder, name)), { recursive: true });
-      writeFileSync(join(folder, name), text);
-    }
-    return folder;
-  } catch (error) {
-    rmSync(folder, { recursive: true });
-    throw error;
-  }
 }
 
 /** cmd.exe has no prompt that could report; a tab with it runs PowerShell and falls back to cmd.exe after that. */
