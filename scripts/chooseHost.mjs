@@ -5,6 +5,14 @@ import { findBrowsers } from '../apps/desktop/host/shell/chromium/findBrowsers.t
 import { arePagesBuilt } from './builtPages.mjs';
 import { installPackages, run } from './machine.mjs';
 
+const unknown = process.argv.slice(2).filter((argument) => !['--dev', '--server'].includes(argument));
+if (unknown.length > 0) {
+  console.error(
+    `There is no option "${unknown.join(' ')}". docs/server.md and docs/desktop.md name the variables that are read.`,
+  );
+  process.exit(1);
+}
+
 const { DISPLAY, WAYLAND_DISPLAY, TOVREL_BROWSER } = process.env;
 const hasDisplay = ['darwin', 'win32'].includes(process.platform) || Boolean(DISPLAY || WAYLAND_DISPLAY);
 const reloadsPages = process.argv.includes('--dev');

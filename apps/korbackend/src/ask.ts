@@ -7,7 +7,8 @@ import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
 import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.ts';
 
 const question = process.argv.slice(2).join(' ').trim();
-if (!question) fail('Usage: npm run ask -- "QUESTION"');
+// An option would be part of the question.
+if (!question || question.startsWith('--')) fail('Usage: npm run ask -- "QUESTION"');
 
 const sessionId = crypto.randomUUID();
 const port = parsePort(process.env.KORBACKEND_WS_PORT, DEFAULT_GATEWAY_PORT);

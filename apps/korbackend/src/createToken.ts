@@ -5,6 +5,7 @@ import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 
 const name = process.argv.slice(2).join(' ');
 try {
+  if (name.startsWith('-')) throw new Error(`There is no option "${name}".`);
   const dataDir = ensureDataDir();
   const tokens = new NodeAccessTokenService(dataDir);
   const { token } = await tokens.createToken(name);

@@ -41,6 +41,20 @@ test('a key that comes with the second start goes to the address that comes with
   assert.match(corrected.output(), /Ignored: KORBACKEND_API_KEY\. .*settings\.json/);
 });
 
+test('options that nobody knows are refused, and variables named', async (t) => {
+  const KORBACKEND_DATA_DIR = join(temporaryDirectory(t), 'data');
+  const cases: [program: string, args: string[], stderr: RegExp][] = [
+    ['createToken.ts', ['--list'], /no option "--list"[\s\S]*Usage: npm run token/],
+    ['ask.ts', ['--port', '80', 'How is it?'], /Usage: npm run ask/],
+    ['../../../scripts/chooseHost.mjs', ['--server', '--port', '80'], /no option "--port 80"/],
+  ];
+  for (const [program, args, stderr] of cases)
+    await assert.rejects(run(program, args, { KORBACKEND_DATA_DIR }), { code: 1, stdout: '', stderr });
+  assert.ok(!existsSync(KORBACKEND_DATA_DIR));
+  const server = await startServer(t, { env: { KORBACKEND_PORT: '80' } });
+  assert.match(server.output(), /Ignored: KORBACKEND_PORT\./);
+});
+
 test('a taken port ends the start with one line, before anything is stored', async (t) => {
   const KORBACKEND_DATA_DIR = join(temporaryDirectory(t), 'data');
   const env = { ...portOf(await startServer(t)), KORBACKEND_DATA_DIR };

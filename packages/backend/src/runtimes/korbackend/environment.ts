@@ -8,6 +8,28 @@ import {
 } from '../../services/Gateway/websocket/gatewayPolicy.ts';
 import { ensurePrivateDirectory } from '../../util/disk/ensurePrivateDirectory.ts';
 
+/** All that bear the server's name. */
+const VARIABLES: readonly string[] = [
+  'KORBACKEND_API_KEY',
+  'KORBACKEND_BASE_URL',
+  'KORBACKEND_BOOTSTRAP_LOCAL_TERMINAL',
+  'KORBACKEND_DATA_DIR',
+  'KORBACKEND_MODEL',
+  'KORBACKEND_TERMINAL_CWD',
+  'KORBACKEND_TERMINAL_ID',
+  'KORBACKEND_TERMINAL_SHELL',
+  'KORBACKEND_TERMINAL_TITLE',
+  'KORBACKEND_VERSION',
+  'KORBACKEND_WS_ENABLE',
+  'KORBACKEND_WS_HOST',
+  'KORBACKEND_WS_PORT',
+];
+
+/** Variables that are meant for the server and that nobody reads, such as misspelt ones. */
+export function listUnknownVariables(env = process.env): string[] {
+  return Object.keys(env).filter((name) => name.startsWith('KORBACKEND_') && !VARIABLES.includes(name));
+}
+
 /** The folder that holds everything the server keeps. */
 export function resolveDataDir(env = process.env): string {
   return resolve(env.KORBACKEND_DATA_DIR?.trim() || '.korbackend-data');

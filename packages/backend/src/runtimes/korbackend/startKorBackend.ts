@@ -12,7 +12,13 @@ import { buildServices } from '../buildServices.ts';
 import { createGatewayControl } from '../createGatewayControl.ts';
 import { restoreTerminals } from '../restoreTerminals.ts';
 import { settingsAccess } from '../settingsAccess.ts';
-import { boolFromEnv, gatewayPolicyFromEnv, limitFromEnv, positiveFromEnv } from './environment.ts';
+import {
+  boolFromEnv,
+  gatewayPolicyFromEnv,
+  limitFromEnv,
+  listUnknownVariables,
+  positiveFromEnv,
+} from './environment.ts';
 import { adviseOnModel, supplyModelKey } from './modelAdvice.ts';
 import { openServerStores, type ServerStores } from './openServerStores.ts';
 import { serverEdges } from './serverEdges.ts';
@@ -66,6 +72,8 @@ export async function startKorBackend(): Promise<void> {
   if (!running && access !== 'disabled') throw portTaken(policy.port);
   stopOnSignals(services, gatewayControl, automation);
 
+  const unknown = listUnknownVariables();
+  if (unknown.length > 0) log.warn(`Ignored: ${unknown.join(', ')}. docs/server.md lists the variables.`);
   log.info('Started.');
   printEndpoints(gatewayControl);
   await printFiles(dataDir, stores);
