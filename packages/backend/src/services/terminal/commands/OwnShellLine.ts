@@ -86,7 +86,7 @@ export class OwnShellLine {
     await this.#promptIsDrawn(signal);
     await this.#readsAhead(signal);
     for (let question = 0; question < MAX_QUESTIONS && isAsked() && this.#hasKeys; question++) {
-      this.#isTakingLine = true;
+      this.#isTakingLine = line.hasPendingText;
       this.#write(this.#takeLine(this.#keys.ask));
       await screen.until(() => !isAsked(), ANSWER_LIMIT_MS, signal);
       this.#isTakingLine = false;
@@ -185,8 +185,8 @@ export class OwnShellLine {
 
   /** The shell tells what has become of its line. */
   lineChanges(isBack: boolean): void {
-    if (isBack) this.#returned.comesBack();
-    else this.#returned.leaves();
+    if (!isBack) this.#returned.leaves();
+    else if (this.#tab.state.keepsLine) this.#returned.comesBack();
   }
 
   /** Until the shell has answered an interrupt, if it is the one who got it. */

@@ -14,7 +14,7 @@ __korvash_precmd() {
     [[ -z $__korvash_silenced ]] || unsetopt rm_star_silent
     __korvash_silenced=
     __korvash_holds=0
-    ! __korvash_keeps_line || { __korvash_holds=1; __korvash_bind_enter self-insert-unmeta accept-line; }
+    ! __korvash_keeps_line || { __korvash_holds=1; __korvash_hold_lines; }
     __korvash_report $ec
     __korvash_stay_in_front
   } 2>/dev/null
@@ -119,7 +119,7 @@ __korvash_unset() {
 __korvash_give_back() {
   __korvash_join "$BUFFER"
   __korvash_set_line "$__korvash_text"
-  __korvash_bind_enter accept-line self-insert-unmeta
+  __korvash_accept_lines
   __korvash_tell_back
   # Plugins colour the line behind each widget of zsh's own.
   zle redisplay
@@ -127,15 +127,27 @@ __korvash_give_back() {
 
 # While the first half of a line is kept, its second half must not run alone. So until the tab has it given back, behind all
 # that was typed before, Enter only breaks the line. An Enter that somebody has bound otherwise is left alone.
-__korvash_bind_enter() {
+__korvash_hold_lines() {
   local key
   for key in '^M' '^J'; do
-    [[ "$(bindkey $key)" != *" $2" ]] || bindkey $key $1
+    case $(bindkey $key) in
+      # An interrupt may end the question.
+      '' | *' accept-line')
+        bindkey $key self-insert-unmeta
+        __korvash_held+=($key)
+        ;;
+    esac
   done
 }
 
+__korvash_accept_lines() {
+  local key
+  for key in $__korvash_held; do bindkey $key accept-line; done
+  __korvash_held=()
+}
+
 __korvash_register() {
-  __korvash_options= __korvash_silenced=
+  __korvash_options= __korvash_silenced= __korvash_held=()
   preexec_functions+=(__korvash_preexec)
   precmd_functions=(__korvash_precmd __korvash_user_precmd ${precmd_functions-})
   __korvash_stay_in_front
