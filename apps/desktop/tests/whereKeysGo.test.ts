@@ -126,6 +126,29 @@ test('who closes the last tab of a panel types into the terminal that is left', 
   await left.shows(/^ok$/m);
 });
 
+test('who renames a tab, or leaves that, goes on typing into it and not into the panel beside it', async (t) => {
+  const { page, workspace, type, press } = await startWindow(t, ['terminal']);
+  const renamed = await ShownTerminal.open(page);
+  const beside = await ShownTerminal.open(page);
+  await showLayout(page, treeOf(row(['T0', 'T1']), { T0: [renamed.id], T1: [beside.id] }));
+  for (const [terminal, key] of [
+    [renamed, 'Return'],
+    [beside, 'Return'],
+    [renamed, 'Escape'],
+    [beside, 'Escape'],
+  ] as const) {
+    await terminal.view.click();
+    await press('Menu');
+    await page.getByRole('menuitem', { name: 'Rename' }).click();
+    await page.getByRole('dialog').getByRole('textbox').fill('web');
+    await press(key);
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    await type(`echo ${key}""ed\n`);
+    await terminal.shows(new RegExp(`^${key}ed$`, 'm'));
+  }
+  await workspace.tab(renamed.id).getByText('web').waitFor();
+});
+
 test('the second Enter on a dialog never runs what stands in the terminal', async (t) => {
   const { page, type, press } = await startWindow(t, ['terminal']);
   const terminal = await ShownTerminal.open(page);

@@ -1,6 +1,6 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { type CSSProperties, type MouseEvent, useEffect, useMemo, useRef } from 'react';
+import { type CSSProperties, type MouseEvent, type SyntheticEvent, useEffect, useMemo, useRef } from 'react';
 import { ErrorBoundary, type Failure } from '../../shell/kit/ErrorBoundary.tsx';
 import { settleKeys } from '../../shell/kit/settleKeys.ts';
 import { ViewFailure } from '../../shell/ViewFailure.tsx';
@@ -57,7 +57,10 @@ const PanelLeaf = observer(function PanelLeaf({ id, kind, workspace }: LeafProps
   const { left, top, width, height } = snapToPixels(rect);
   const { dragged } = layout.drag;
   const readingOrder = layout.panels.findIndex((panel) => panel.id === id);
-  const takeFocus = () => layout.setFocusedPanel(id);
+  // React also hands over what happens in a dialog that one of the panel's views has opened, for whichever panel.
+  const takeFocus = ({ target }: SyntheticEvent) => {
+    if (leaf.current!.contains(target as Node)) layout.setFocusedPanel(id);
+  };
   return (
     <div
       ref={leaf}
