@@ -106,11 +106,14 @@ async function queueAndReorder(walk: Walk) {
   await cards.nth(1).getByRole('button').press('Alt+ArrowUp');
   assert.deepEqual(await cards.allInnerTexts(), ['$ third', '$ second', '$ too early']);
   desktop.model.expect('One.').expect('Two.').expect('Three.');
-  await chat.panel.getByText('3 messages are not sent yet.').waitFor();
+  const notice = chat.panel.getByText('3 messages are not sent yet.');
+  await notice.waitFor();
+  await chat.button('Queue').click();
+  await chat.button('Normal').waitFor();
+  assert.deepEqual([await notice.count(), await cards.count()], [1, 3], 'nothing hides with the mode');
   await chat.button('Send now').click();
   await walk.bothShow('Three.');
   assert.match(walk.lastRequest, /third.*One\..*second.*Two\..*too early/);
-  await chat.button('Queue').click();
 }
 
 async function mentionFile(walk: Walk) {

@@ -21,11 +21,9 @@ export class PromptQueues {
     this.#startTask = startTask;
   }
 
-  /** One that is switched off during a task is still running, and stops when the task ends. */
+  /** One that is switched on during a task goes on when that ends. */
   setMode(sessionId: string, isOn: boolean): void {
-    const isBusy = this.#busyIds.has(sessionId);
-    const isRunning = isBusy && (isOn || this.#queueOf(sessionId).isRunning);
-    this.#change(sessionId, { isOn, isRunning });
+    this.#change(sessionId, { isOn, isRunning: isOn && this.#busyIds.has(sessionId) });
   }
 
   add(sessionId: string, prompt: QueuedPrompt): void {
@@ -62,8 +60,8 @@ export class PromptQueues {
     if (update.type === 'ADD_MESSAGE' && update.message.type === 'error') this.stop(sessionId);
     if (update.type !== 'SESSION_READY') return;
     this.#busyIds.delete(sessionId);
-    const { isOn, isRunning, prompts } = this.#queueOf(sessionId);
-    if (isRunning && isOn && prompts.length > 0) this.#sendNext(sessionId);
+    const { isRunning, prompts } = this.#queueOf(sessionId);
+    if (isRunning && prompts.length > 0) this.#sendNext(sessionId);
     else this.stop(sessionId);
   }
 

@@ -25,13 +25,15 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
   const isEmpty = computed(() => !hasContent(belongings.draftOf(sessionId))).get();
   const isRefused = computed(() => actions.isRefused(sessionId)).get();
   const { isOn: isQueueMode, isRunning: isQueueRunning, prompts } = belongings.queueOf(sessionId);
-  const canRunQueue = isQueueMode && !isQueueRunning && !isThinking && prompts.length > 0;
+  /** Also of a queue that was switched off: nobody would look for a message there. */
+  const isQueueWaiting = !isQueueRunning && !isThinking && prompts.length > 0;
+  const canRunQueue = isQueueMode && isQueueWaiting;
   const primaryAction = !isQueueMode ? 'send' : isEmpty ? 'runQueue' : 'addToQueue';
   const PrimaryButton = primaryAction === 'runQueue' ? LateButton : IconButton;
 
   return (
     <div className="chat-input-area">
-      {isQueueMode && prompts.length > 0 && (
+      {prompts.length > 0 && (
         <QueueManager
           items={prompts}
           isRunning={isQueueRunning}
@@ -45,7 +47,7 @@ export const ChatInputArea = observer(function ChatInputArea({ store, session, a
           {t.chat.notSentWhileBusy}
         </p>
       )}
-      {canRunQueue && (
+      {isQueueWaiting && (
         <p role="status" className="chat-not-sent">
           {t.chat.queue.waits(prompts.length)}
           <RunQueueLink label={t.chat.queue.sendNow} onClick={() => belongings.startQueue(sessionId)} />
