@@ -316,6 +316,35 @@ test('a tab waits for its machine for as long as nobody answers, and says so onc
   assert.equal(sshBackend.sessions.length, 32);
 });
 
+test('a shell that takes the place of a lost one says so, unless somebody has asked for it', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { service, sshBackend } = create();
+  t.after(() => service.kill('a'));
+  await service.createTerminal(ssh('a'));
+  const logIn = () => {
+    sshBackend.state = 'initializing';
+    sshBackend.session.print('\x1b[2J\x1b[HConnection established.\r\n');
+    sshBackend.state = 'ready';
+    sshBackend.session.print('\x1b[2J\x1b[H');
+    sshBackend.session.print('$ ');
+    return service.getBufferDelta('a', 0).split('\x1b[H').at(-1);
+  };
+  assert.equal(logIn(), '$ ');
+  const endings = [
+    { code: -1, shown: /^\S+⚠ The connection was lost\. This is a new shell\.\S+\r\n\$ $/ },
+    { code: 0, shown: /^\$ $/ },
+  ];
+  for (const { code, shown } of endings) {
+    sshBackend.session.end(code);
+    t.mock.timers.tick(100_000);
+    await new Promise(setImmediate);
+    assert.match(logIn()!, shown);
+  }
+  sshBackend.session.end(-1);
+  await service.reconnectTerminal('a');
+  assert.equal(logIn(), '$ ');
+});
+
 test('a line that a lost connection has cut does not go on in the next shell', async (t) => {
   t.mock.timers.enable({ apis: ['Date'] });
   const { service, sshBackend } = create();

@@ -3,7 +3,7 @@ import type { TerminalRecord, TerminalRuntimeState } from '@tovrel/shared/termin
 import { sshConnectionIdentity } from '../machineIdentity.ts';
 import type { OutputFeeds } from '../output/OutputFeeds.ts';
 import { stripReadyMarker } from '../shell/shellIntegrationMarkers.ts';
-import { CLEAR_SCREEN } from '../statusLines.ts';
+import { CLEAR_SCREEN, statusLine } from '../statusLines.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
 import { completeSshAuthMethod } from '../terminalConnectionSupport.ts';
 import { AutoReconnect } from './AutoReconnect.ts';
@@ -21,6 +21,8 @@ const QUICK_END_MS = 3000;
 const MAX_QUICK_ENDS = 5;
 /** The pause before the restart after a second quick end; it doubles with each further one. */
 const QUICK_END_PAUSE_MS = 250;
+
+const NEW_SHELL = statusLine('warning', 'The connection was lost. This is a new shell.');
 
 /** The shells and connections behind the tabs: what they report, and what follows when one ends. */
 export class TabSessions {
@@ -116,9 +118,16 @@ export class TabSessions {
   }
 
   #receive(tab: TerminalTab, data: string): void {
-    const text = stripReadyMarker(data);
+    let text = stripReadyMarker(data);
     const hasNewState = tab.record.isInitializing && this.#learnReadiness(tab);
     if (this.#list.learnMetadata(tab) || hasNewState) this.#list.announce();
+    if (hasNewState && tab.hasLostShell && tab.record.runtimeState === 'ready') {
+      delete tab.hasLostShell;
+      // On its empty screen it looks like the one before, which may have been in another directory. The console of
+      // Windows counts the rows itself, and has none for this.
+      const hasRoom = tab.backend.getRemoteOs(tab.record.ptyId) !== 'windows';
+      if (hasRoom) text = text.replace(CLEAR_SCREEN, CLEAR_SCREEN + NEW_SHELL);
+    }
     if (tab.session?.unshown !== undefined) tab.session.unshown += text;
     else this.#show(tab, text);
   }
@@ -152,6 +161,7 @@ export class TabSessions {
     if (tab.session !== session) return;
     if (session.unshown && tab.lastEnd !== 'unreached') this.#show(tab, session.unshown);
     const exitCode = Number.isInteger(code) ? code : -1;
+    if (record.runtimeState === 'ready' && exitCode === -1) tab.hasLostShell = true;
     tab.output.flush();
     this.#feeds.endLog(record.id);
     tab.commands.sessionEnded(commandCode ?? exitCode);
@@ -233,7 +243,10 @@ export class TabSessions {
     }
 
     const lastExitCode = record.lastExitCode ?? -1;
-    if (isAsked) delete tab.lastEnd;
+    if (isAsked) {
+      delete tab.lastEnd;
+      delete tab.hasLostShell;
+    }
     tab.session = undefined;
     // A password that has been corrected meanwhile must not be refused again: that may lock the account.
     const renewed = completeSshAuthMethod(this.#renewConfig(tab.config));

@@ -34,6 +34,8 @@ export interface TerminalTab {
   readonly sharedLine: SharedLine;
   /** Whether it has had a session, in this run of the program or an earlier one. */
   hasHadSession?: boolean;
+  /** Its shell went with the connection, and the next one comes unasked: nobody has seen that yet. */
+  hasLostShell?: boolean;
   /** Whether its machine has accepted the login before. */
   hasLoggedIn?: boolean;
   /** Opened by a run of automation, and of no use to anybody once that is over. */
