@@ -56,6 +56,11 @@ test("find counts and steps, and only the user's own selection reaches the clipb
   // Nothing in view has it, so it is the newest above.
   await page.keyboard.type('ERR ');
   await counts('3/3');
+  const firstRow = () =>
+    page.evaluate((id) => terminalRuntimes.get(id)!.term.buffer.active.viewportY, terminal.id);
+  const row = await firstRow();
+  await field.press('Enter');
+  assert.equal(await firstRow(), row, 'Enter leads from the newest match to the oldest.');
   await field.press('Escape');
   await terminal.run(`clear; echo chosen`);
 

@@ -67,8 +67,15 @@ export function createTerminalSearchHandle(
     runtime.term.clearSelection();
     emitClearedResults();
   };
-  const findNext = find('findNext');
+  const findBelow = find('findNext');
   const findPrevious = find('findPrevious');
+  /** The add-on would follow the newest match with the oldest, which reads like one that has just come. */
+  const findNext = (query: string) => {
+    const rowOfMatch = () => runtimePool.get(terminalId)?.term.getSelectionPosition()?.start.y ?? 0;
+    const row = rowOfMatch();
+    findBelow(query);
+    if (rowOfMatch() < row) findPrevious(query);
+  };
   return {
     setSearchQuery(query) {
       const runtime = runtimePool.get(terminalId);
@@ -80,7 +87,7 @@ export function createTerminalSearchHandle(
       firstRow = begin;
       // The add-on goes on from what is selected, and from the end of the scrollback to its oldest line.
       term.select(0, begin, 1);
-      findNext(query);
+      findBelow(query);
       const found = term.getSelectionPosition();
       if (!found || found.start.y >= begin) return;
       term.select(0, begin, 1);
