@@ -11,7 +11,7 @@ import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import type { TerminalTab } from '../../stores/terminals/TerminalTab.ts';
 import { toErrorMessage } from '../rules/failures.ts';
 import { joinPath, normalizeFileNameForConflict, protectTrailingBlanks } from '../rules/paths.ts';
-import { NO_SELECTION } from '../rules/selection.ts';
+import { NO_SELECTION, selectOnly } from '../rules/selection.ts';
 import type { FileBrowser } from './FileBrowser.ts';
 import type { TabListings } from './TabListings.ts';
 
@@ -173,7 +173,11 @@ export class EntryActions {
     const keyOf = (text: string) => normalizeFileNameForConflict(text, isMac ? 'windows' : tab.remoteOs);
     if (entries.some((other) => other.name !== source.name && keyOf(other.name) === keyOf(name)))
       throw new Error(this.#texts.nameTaken(name));
-    await korvash.filesystem.renamePath(tab.id, source.path, joinPath(directory, name));
+    const renamedPath = joinPath(directory, name);
+    await korvash.filesystem.renamePath(tab.id, source.path, renamedPath);
+    // The next key, such as Delete, is meant for it.
+    const { selectedPaths } = this.#listings.stateOf(tab.id);
+    if (selectedPaths.includes(source.path)) this.#listings.updateTabState(tab.id, selectOnly(renamedPath));
   }
 
   /** Answers the failure's text, if there was one. */

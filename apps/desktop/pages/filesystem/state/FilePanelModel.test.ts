@@ -296,3 +296,16 @@ test('on a Mac a rename does not replace an entry whose name differs in case alo
     [['one', '/home/a', '/home/A']],
   );
 });
+
+test('an entry that was selected is so under its new name', async (t) => {
+  const { browser, actions, list } = await openPanel(t);
+  t.mock.method(korvash.filesystem, 'renamePath', async () => {
+    list.mock.mockImplementation(async (_tabId, path = '/home') => listing(path, ['b', 'c', 'new']));
+  });
+  const [entry] = browser.filteredEntries;
+  browser.select(entry);
+  actions.startRename(entry);
+  actions.setInlineValue('new');
+  await actions.applyInlineAction();
+  assert.deepEqual(browser.state.selectedPaths, ['/home/new']);
+});
