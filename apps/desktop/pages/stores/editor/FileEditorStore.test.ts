@@ -50,6 +50,9 @@ test('unsaved text is dropped only when the user agrees', async (t) => {
   for (const lose of [() => open('/b'), editor.refresh, () => store.canClosePanel('fileEditor')])
     assert.equal(await answered(lose(), false), false);
   assert.equal(editor.content, 'mine');
+  editor.updateContent('text of /a');
+  assert.ok(!editor.dirty, 'it is all undone');
+  editor.updateContent('mine');
   assert.ok(await answered(open('/b'), true));
   assert.deepEqual([editor.content, editor.asksToDiscard], ['text of /b', false]);
 });

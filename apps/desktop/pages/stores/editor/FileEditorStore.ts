@@ -144,7 +144,8 @@ export class FileEditorStore {
   updateContent(text: string): void {
     if (this.mode !== 'text') return;
     this.content = text;
-    this.dirty = true;
+    // Who has undone it all has nothing to lose, unless another text is on its way into the file.
+    this.dirty = this.busy || checksum(text) !== this.savedChecksum;
     this.statusMessage = null;
   }
 
