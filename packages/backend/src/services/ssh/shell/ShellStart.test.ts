@@ -130,6 +130,14 @@ test('Backspace takes a whole letter from a program that reads a line', async (t
   await tab.until(/<T>/);
 });
 
+test('a line editor that another one replaces, at length and with words about it, gets no keys meanwhile', async (t) => {
+  const replacing = String.raw`printf '\e[?2004h\e[?2004l\r'; sleep 1.5; printf 'updating keys... '; sleep 0.5
+    IFS= read -rt 0.1 early; echo done`;
+  const tab = await openWithProfile(t, replacing);
+  await tab.until(/korvash_precmd;ec=0;/);
+  assert.match(await tab.run('echo "early: <$early>"'), /early: <>/);
+});
+
 test("the user's own prompt command still sees the exit code, and the history stays clean", async (t) => {
   const tab = await openWithProfile(t, `PROMPT_COMMAND='echo "status $?"'`);
   await tab.until(/status 0/);

@@ -151,9 +151,9 @@ export class ShellStart {
     } else if (this.#isAnsweredByDevice()) {
       this.#leaveToDevice();
     } else {
-      // Nothing is interrupted while the echo of the line still comes.
+      // Nothing is interrupted while the echo of the line still comes, or a line editor has yet to read it.
       this.#awaitSilence(
-        this.#promptsAgain() || this.#standsAtPrompt()
+        this.#promptsAgain() || (this.#standsAtPrompt() && !this.#takesPaste)
           ? this.#timing.firstInjectionMs
           : this.#timing.shellInitRetryMs,
       );
@@ -244,7 +244,7 @@ export class ShellStart {
     else if (this.#hasTyped) this.#judgeAnswer();
     else if (isQuestion(this.#buffer)) this.#ask();
     // After a whole line on a terminal the start files are at work, and may yet ask something.
-    else if (this.#buffer.endsWith('\r\n')) this.#awaitPrompt();
+    else if (this.#buffer.endsWith('\r\n') || this.#hasLeftEditor) this.#awaitPrompt();
     else this.#type();
   }
 
@@ -369,11 +369,16 @@ export class ShellStart {
   #standsAtPrompt(): boolean {
     const line = stripTerminalControlSequences(lastLine(this.#buffer));
     const isPrompt = PROMPT_END.test(line) || DEVICE_PROMPT.test(line);
-    return isPrompt || (line.trim() !== '' && this.#buffer.includes(LINE_EDITOR));
+    return isPrompt || (line.trim() !== '' && this.#takesPaste);
   }
 
   get #takesPaste(): boolean {
     return this.#buffer.lastIndexOf(LINE_EDITOR) > this.#buffer.lastIndexOf(LINE_TAKEN);
+  }
+
+  /** Whether the shell has left its line editor without a line, as where another one takes its place. */
+  get #hasLeftEditor(): boolean {
+    return this.#buffer.includes(LINE_TAKEN) && !this.#takesPaste && !this.#standsAtPrompt();
   }
 
   /** Whether the shell has taken the typed line and asks for another, as when it was interrupted halfway. */
