@@ -4,8 +4,8 @@ export const SHORT_PROMPT_LENGTH = 2;
 /** The word with which many prompts begin, whatever follows: of "[root@web01 ~]# " the "root@web". */
 const FIRST_WORD = /[^\s\d~/<[(*]{2,}/;
 const BRACKETS = /[<[(~*]*$/;
-/** What a shell within the shell puts before the same prompt: the exit code and the user, also before a "# " alone. */
-const BEGINNING = /^(?:\d+\|)?(?:[\w.-]+@(?:[\w.-]+:\S*)?)?$/;
+/** What a shell within the shell puts before the same prompt, also a "# " alone: the exit code, the user, its own name. */
+const BEGINNING = /^(?:\d+\|)?(?:[\w.-]+@(?:[\w.-]+:\S*)?|\w*sh-[\d.]+)?$/;
 /** The directory, the time and the exit code. */
 const CHANGING = /[~/][\w.+@/-]*|\d+/g;
 
