@@ -211,8 +211,13 @@ for (const isRemote of [false, true]) {
 }
 
 for (const shell of ['bash', ...OTHER_BASHES]) {
-  test(`${shell}: where the prompt commands are locked, each command has its own output and exit code`, async (t) => {
-    const { run, shows, type } = await openTab(t, shell, false, "PS1='vm$ '; readonly PROMPT_COMMAND");
+  test(`${shell} with locked prompt commands and the keys of vi: each command has its own output and exit code`, async (t) => {
+    const { run, shows, type } = await openTab(
+      t,
+      shell,
+      false,
+      "PS1='vm$ '; set -o vi; readonly PROMPT_COMMAND",
+    );
     assert.deepEqual(await run('echo one\necho two; (exit 4)'), ['one\ntwo', 4]);
     assert.deepEqual(await run('(exit 3)'), ['', 3]);
     await shows(/^vm\$ *$/m);

@@ -78,7 +78,7 @@ __korvash_hold_lines() {
   for map in emacs vi-insert; do
     for key in '\C-m' '\C-j'; do
       [[ $(builtin bind -m $map -q accept-line) = *"\"$key\""* ]] || continue
-      builtin bind -m $map "\"$key\": \"\e[5747q\C-j\""
+      builtin bind -m $map "\"$key\": \"\C-x\C-q\C-j\""
       __korvash_held+=" $map$key"
     done
   done
@@ -299,18 +299,18 @@ __korvash_bind_keys() {
     builtin bind -m $map -x '"\C-x\C-_":{ __korvash_ask;} 2>/dev/null' || __korvash_bound=0
     builtin bind -m $map -x '"\C-x\C-^":{ __korvash_begin;} 2>/dev/null'
     builtin bind -m $map -x '"\C-x\C-]":{ __korvash_give_back;} 2>/dev/null'
-    builtin bind -m $map '"\e[5747m":accept-line'
-    builtin bind -m $map '"\e[5747q":quoted-insert'
+    builtin bind -m $map '"\C-x\C-a":accept-line'
+    builtin bind -m $map '"\C-x\C-q":quoted-insert'
     builtin bind -m $map '"\e[5747h":"\C-x\C-_"'
-    builtin bind -m $map '"\e[5747l":"\C-x\C-^\e[5747m"'
+    builtin bind -m $map '"\e[5747l":"\C-x\C-^\C-x\C-a"'
     builtin bind -m $map '"\e[5747r":"\C-x\C-]"'
     # Before 4.0 a function learns nothing of the line, so that nobody could give it back. A macro puts commands there.
     ((BASH_VERSINFO[0] < 4)) || continue
     __korvash_bound=2
-    builtin bind -m $map '"\e[5747k":kill-whole-line'
-    builtin bind -m $map '"\e[5747l":"\e[5747k\C-x\C-^\C-x\C-t\e[5747m"'
+    builtin bind -m $map '"\C-x\C-k":kill-whole-line'
+    builtin bind -m $map '"\e[5747l":"\C-x\C-k\C-x\C-^\C-x\C-t\C-x\C-a"'
   done
   builtin bind -m vi-command '"\e[5747h":"i\C-x\C-_"'
-  builtin bind -m vi-command '"\e[5747l":"i\C-x\C-^\e[5747m"'
+  builtin bind -m vi-command '"\e[5747l":"i\C-x\C-^\C-x\C-a"'
   builtin bind -m vi-command '"\e[5747r":"i\C-x\C-]"'
 }
