@@ -345,11 +345,13 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
 
   /**
    * Calls back whenever the cursor goes on to another line, until it is disposed of. Who paints the whole screen does that
-   * without a line feed, and may come back to the same place: there any output counts.
+   * without a line feed, and may come back to the same place: there the text up to the cursor tells it.
    */
   onNextLine(callback: () => void): { dispose(): void } {
     const lineFeeds = this.#terminal.onLineFeed(callback);
-    const stopObserving = this.#observers.add(() => this.isAlternate && callback());
+    const readText = () => (this.isAlternate ? this.readPane().lines.join('\n') : undefined);
+    const before = readText();
+    const stopObserving = this.#observers.add(() => this.isAlternate && readText() !== before && callback());
     return {
       dispose: () => {
         lineFeeds.dispose();
