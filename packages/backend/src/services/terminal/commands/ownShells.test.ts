@@ -222,7 +222,8 @@ for (const shell of ['bash', ...OTHER_BASHES]) {
     assert.deepEqual(await run('(exit 3)'), ['', 3]);
     await shows(/^vm\$ *$/m);
     type('expr 40 + 2\r');
-    await shows(/^vm\$ expr 40 \+ 2\n42$/m);
+    // The tab's greeting may come between them.
+    await shows(/^vm\$ expr 40 \+ 2\n(.*\n)*42$/m);
   });
 }
 
