@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
@@ -189,6 +190,14 @@ test('the first sample tells of the present, and where the machine has BusyBox t
     assert.ok(pid > 0 && name && command && cpuPercent !== undefined, name);
     assert.doesNotMatch(command, /top -bn1|^\{/);
   }
+});
+
+test('a sample that nobody waits for any more starts no other program', async (t) => {
+  const started = join(temporaryDirectory(t), 'started');
+  const run = shellWithTools(t, { top: `: > ${started}` });
+  const terminals = new MonitoredMachine((id, command) => run(id, `{ ${command}\n} > /dev/full; :`));
+  await collectLinuxSnapshot({ terminals, terminalId, startedAt });
+  assert.ok(!existsSync(started));
 });
 
 test('a share whose server is away hides nothing but itself', async (t) => {

@@ -29,6 +29,12 @@ const INODES_COMMAND = 'timeout 4 df -P -i -l || timeout 4 df -P -i';
 /** With nothing to compare it to, a single reading would tell of the time since boot. */
 const FIRST_CPU_COMMAND = 'cat /proc/stat; sleep 0.3 || sleep 1; cat /proc/stat';
 
+/**
+ * `grep` answers 1 where `ps` has printed nothing, and something else where nobody reads any more, as after a lost
+ * connection: `top` would run for nothing then, and leave a directory in the user's home.
+ */
+const PROCESSES_COMMAND = `${buildProcessCommand('--sort=-%cpu')} | grep . || [ $? != 1 ] || { ${BUSYBOX_PROCESS_COMMAND}; }`;
+
 const LINUX_SECTIONS = {
   system:
     `(hostname || uname -n); ${OS_NAME_COMMAND}; uname -r; uname -m; ` +
@@ -42,7 +48,7 @@ const LINUX_SECTIONS = {
   network: 'cat /proc/net/dev',
   load: 'cat /proc/loadavg',
   uptime: 'cat /proc/uptime',
-  processes: `${buildProcessCommand('--sort=-%cpu')} | grep . || { ${BUSYBOX_PROCESS_COMMAND}; }`,
+  processes: PROCESSES_COMMAND,
   sockets: LINUX_SOCKET_COMMAND,
 };
 
