@@ -27,6 +27,7 @@ test('an opening waits for the draft that runs', async (t) => {
   assert.ok(flow.isPending && !flow.isOpen);
   await answered('ls\n\tpwd');
   assert.deepEqual([pasted, flow.isPending, flow.isOpen], [['ls\n\tpwd'], false, true]);
+  assert.equal(flow.unansweredPrompt, '');
 });
 
 test('a view that has gone gets nothing', async (t) => {
@@ -36,11 +37,11 @@ test('a view that has gone gets nothing', async (t) => {
   assert.deepEqual(pasted, []);
 });
 
-test('a failure shows for a moment', async (t) => {
+test('a failure shows for a moment, and the next opening has its words', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { flow, answered } = runningDraft(t);
   await answered(new Error('no model'));
   assert.ok(flow.hasFailed && !flow.isPending);
   t.mock.timers.tick(COMMAND_DRAFT_FAILURE_VISIBILITY_MS);
-  assert.ok(!flow.hasFailed);
+  assert.deepEqual([flow.hasFailed, flow.unansweredPrompt], [false, 'list']);
 });

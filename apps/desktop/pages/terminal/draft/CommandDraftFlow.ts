@@ -23,6 +23,8 @@ export class CommandDraftFlow {
   isOpen = false;
   /** Without one the popover stands in the middle of the window. */
   position: CommandDraftPosition | undefined;
+  /** What the last draft was asked for, unless it brought a command: nobody should have to write it again. */
+  unansweredPrompt = '';
   isPending = false;
   hasFailed = false;
   readonly #target: DraftTarget;
@@ -72,6 +74,7 @@ export class CommandDraftFlow {
     this.hideFailure();
     this.close();
     this.isPending = true;
+    this.unansweredPrompt = prompt;
     const startedAt = Date.now();
     const { terminalId } = this.#target;
     const facts = () => ({ terminalId, profileId, elapsedMs: Date.now() - startedAt });
@@ -80,6 +83,9 @@ export class CommandDraftFlow {
       const { command } = await this.#target.generate(prompt, profileId);
       if (!this.#isMounted || !command.trim()) return log.info('Empty result', facts());
       this.#target.paste(command);
+      runInAction(() => {
+        this.unansweredPrompt = '';
+      });
       log.info('Finished', { ...facts(), commandLength: command.length });
     } catch (error) {
       log.warn('Failed', { ...facts(), error: messageOf(error) });

@@ -73,6 +73,7 @@ export const CommandDraftHost = observer(function CommandDraftHost(props: Comman
           store={store}
           shortcut={shortcut}
           position={flow.position}
+          firstPrompt={flow.unansweredPrompt}
           onSubmit={flow.submitCommandDraft}
           onCancel={flow.close}
         />

@@ -16,6 +16,8 @@ interface TerminalCommandDraftProps {
   store: AppStore;
   shortcut: string;
   position: CommandDraftPosition | undefined;
+  /** Stands there selected, so that another one takes its place. */
+  firstPrompt: string;
   onSubmit(prompt: string, profileId: string): void;
   onCancel(): void;
 }
@@ -26,8 +28,12 @@ export const TerminalCommandDraft = observer(function TerminalCommandDraft(props
   const texts = store.i18n.t.terminal;
   const popover = useRef<HTMLDivElement>(null);
   const select = useRef<SelectHandle>(null);
-  const [prompt, setPrompt] = useState('');
-  useBorrowedFocus(popover, (element) => void element.querySelector('textarea')?.focus());
+  const [prompt, setPrompt] = useState(props.firstPrompt);
+  useBorrowedFocus(popover, (element) => {
+    const field = element.querySelector('textarea')!;
+    field.focus();
+    field.select();
+  });
 
   useEffect(() => {
     const onPress = ({ target }: MouseEvent) => {
