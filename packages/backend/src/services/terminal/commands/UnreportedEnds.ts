@@ -117,12 +117,22 @@ export class UnreportedEnds {
       command.promptShown(wireCommand.split('\n').length, 0);
       this.#finish(command);
       this.#shell.foreign.takeBack(wireCommand, prompt.text);
+    } else if (quietMs > GUESS_QUIET_MS && this.#isTypedBehindPrompt(wireCommand)) {
+      command.promptShown(1, 0);
+      this.#finish(command);
     } else if (quietMs > GUESS_QUIET_MS && this.#waitsForAnswer(command)) {
       this.#finish(command);
     } else {
       void this.#endAtPrompt(command, prompt, quietMs);
       if (quietMs > SILENT_PROMPT_MS && !command.ended.aborted) void this.#endAboveCursor(command, prompt);
     }
+  }
+
+  /** Whether a text that somebody has typed meanwhile stands behind a new prompt, as in tmux, whose processes tell nothing. */
+  #isTypedBehindPrompt(wireCommand: string): boolean {
+    const { isAlternate, lineBeforeCursor, signs } = this.#screen;
+    const isNewLine = !signs.isOnSentLine && !lineBeforeCursor.includes(wireCommand.split('\n').at(-1)!);
+    return isAlternate && this.#shell.line.isBegun && isNewLine;
   }
 
   #waitsForAnswer({ returnsToPrompt }: TrackedCommand): boolean {

@@ -51,6 +51,12 @@ for (const [name, program, begin] of PLACES) {
         assert.equal(captureStatus, status, command);
       }
       await run('clear');
+      const result = run('sleep 1; echo done');
+      await type('', /sleep 1; echo done *\n/);
+      await type('echo ahead', /echo ahead/);
+      assert.match(String((await result)[0]), /^(echo ahead)?done$/);
+      service.write('tab', '\x03');
+      await run('clear');
       await type('touch unsent; ', /touch unsent; *(\n|$)/);
       assert.match(await refusal('echo agent'), /without pressing Enter: "touch unsent;"/);
       assert.ok(!existsSync(join(home, 'unsent')));

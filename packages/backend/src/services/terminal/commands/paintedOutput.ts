@@ -19,7 +19,9 @@ export function readPaintedOutput(
   const typed = command.split('\n');
   const last = lines.at(-1)!;
   const above = lines.slice(0, -1);
-  const shown = [...above, last.slice(0, findPrompt(last, prompt)?.start)];
+  // Somebody may have begun to type behind the prompt.
+  const end = findPrompt(last, prompt)?.start ?? last.lastIndexOf(prompt);
+  const shown = [...above, end < 0 ? last : last.slice(0, end)];
   const first = above.findLastIndex((line) => line.startsWith(prompt.trimEnd()));
   // The beginning of a long command may have scrolled by as well.
   const left = first < 0 ? typed.findIndex((_, index) => index > 0 && isAtTop(typed.slice(index))) : 0;
