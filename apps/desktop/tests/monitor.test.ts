@@ -3,8 +3,11 @@ import { hostname } from 'node:os';
 import { test } from 'node:test';
 import { seriousViolations } from '@tovrel/testing/desktop/accessibility.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
 
-test('the monitor shows this machine in each layout, opens a list in full, and pauses', async (t) => {
+test('the monitor shows this machine in each layout, opens a list in full, and pauses', {
+  skip: lacks('ss'),
+}, async (t) => {
   const desktop = await startDesktop(t);
   const { page } = desktop;
   await page.evaluate(async () => {
