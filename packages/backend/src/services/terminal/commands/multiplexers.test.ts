@@ -23,11 +23,11 @@ const COMMANDS: [command: string, output: string | RegExp, status: string][] = [
 ];
 
 const PLACES: [name: string, program: string, begin: string][] = [
-  ['tmux', 'tmux', 'tmux -S ~/socket -f /dev/null new "$INNER"'],
+  ['tmux', 'tmux', 'tmux -S ~/socket -f /dev/null new "$INNER" \\; set -g destroy-unattached on'],
   [
     'the right pane of a tmux with its bar at the top',
     'tmux',
-    'tmux -S ~/socket -f /dev/null new "$INNER" \\; set -g status-position top \\; splitw -h "$INNER"',
+    'tmux -S ~/socket -f /dev/null new "$INNER" \\; set -g destroy-unattached on \\; set -g status-position top \\; splitw -h "$INNER"',
   ],
   ['screen', 'screen', 'SCREENDIR=~/screens screen sh -c "$INNER"'],
 ];
@@ -39,7 +39,7 @@ for (const [name, program, begin] of PLACES) {
     }, async (t) => {
       const { service, home, run, refusal, type } = await openShellTab(t, {
         shell: 'bash',
-        startFiles: { '.screenrc': 'startup_message off' },
+        startFiles: { '.screenrc': 'startup_message off\nautodetach off' },
       });
       await run('mkdir -m 700 screens');
       await type(`${begin.replaceAll('$INNER', `echo in''side; exec ${shell}`)}\r`, /inside/);
@@ -60,7 +60,6 @@ for (const [name, program, begin] of PLACES) {
       await type('touch unsent; ', /touch unsent; *(\n|$)/);
       assert.match(await refusal('echo agent'), /without pressing Enter: "touch unsent;"/);
       assert.ok(!existsSync(join(home, 'unsent')));
-      service.write('tab', '\x03exit\rexit\r');
     });
   }
 }
