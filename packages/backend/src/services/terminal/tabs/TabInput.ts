@@ -111,7 +111,7 @@ export class TabInput {
     const free = isEarly ? this.#commands.untilTaken(INTERRUPT_LIMIT_MS) : own.untilLineStands();
     if (free) {
       this.#hold(data);
-      void this.#wait(free);
+      void this.#wait(free, (held) => this.#type(held));
     } else this.#type(data);
   }
 
@@ -125,15 +125,18 @@ export class TabInput {
     }
     if (!interrupt) return;
     this.#hold(data.slice(interrupt.length));
-    void this.#wait(this.#commands.shell.own.untilPrompt());
+    // Meanwhile a command may have been sent, which the next interrupt must not cut.
+    void this.#wait(this.#commands.shell.own.untilPrompt(), (held) => this.send(held));
   }
 
-  async #wait(free: Promise<void>): Promise<void> {
+  async #wait(free: Promise<void>, pass: (held: string) => void): Promise<void> {
     this.#isWaiting = true;
     await free;
     await sleep(BUSY_MS, undefined, { ref: false });
     this.#isWaiting = false;
-    if (!this.#isPaused && canWrite(this.#record)) this.#type(this.#takeHeld());
+    if (this.#isPaused || !canWrite(this.#record)) return;
+    const held = this.#takeHeld();
+    if (held) pass(held);
   }
 
   /** Once too much waits, all of it goes, and what follows too: the rest of a command line is another command. */
