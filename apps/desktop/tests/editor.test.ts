@@ -58,9 +58,10 @@ test('a save gives back byte for byte what was not edited', async (t) => {
   }
 
   await edit('dos.txt');
-  for (const key of ['Control+a', 'Delete', 'Control+z', 'Control+s']) await page.keyboard.press(key);
+  for (const key of ['Control+a', 'Delete', 'Control+z', 'Control+End', '!', 'Control+s'])
+    await page.keyboard.press(key);
   await editor.getByText('File saved.').waitFor();
-  assert.equal(readFileSync(join(directory, 'dos.txt'), 'utf8'), kinds['dos.txt'][1]);
+  assert.equal(readFileSync(join(directory, 'dos.txt'), 'utf8'), `${kinds['dos.txt'][1]}!`);
 });
 
 test('what is typed during a save stays, and a second save writes it', async (t) => {
