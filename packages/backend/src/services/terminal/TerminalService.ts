@@ -479,6 +479,11 @@ export class TerminalService {
     return { directory: this.getCwd(terminalId), tell };
   }
 
+  /** Waits until a new shell has run its start files, or they wait for their user. */
+  async untilStarted(terminalId: string, signal?: AbortSignal): Promise<void> {
+    await this.#list.get(terminalId)?.commands.shell.untilStarted(signal);
+  }
+
   /** The program that has the tab's keys, such as "ssh db-01", where what is typed may run elsewhere than in the tab's shell. */
   async getKeyHolder(terminalId: string): Promise<KeyHolder | undefined> {
     const tab = this.#list.get(terminalId);

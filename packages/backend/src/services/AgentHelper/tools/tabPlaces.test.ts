@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, readFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createToolContext, openBashTab, untilPrinted } from '@tovrel/testing/agentTools.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { openShellTab, until } from '@tovrel/testing/openShellTab.ts';
 import { writeFile } from './editTools.ts';
 import { runReadFile } from './readFile.ts';
 import { runCommand } from './terminalTools.ts';
@@ -55,4 +56,27 @@ test('a tab in which somebody has logged in elsewhere says where commands run an
     await terminalService.untilOwnPrompt(tab.id, 10_000);
   };
   assert.match(await run('touch meant-for-the-server'), /^Nothing was run: .* would run on Local\.$/);
+});
+
+test('the programs of start files are no place: a question waits until they have ended', async (t) => {
+  const startFiles = { '.bashrc': 'touch ~/begun\nsleep 1\n', 'cfg.txt': 'a = 1' };
+  const { service, home } = await openShellTab(t, { shell: 'bash', startFiles });
+  const asked: (string | undefined)[] = [];
+  const { context } = createToolContext(service, {
+    commandPolicyService: {
+      evaluate: async () => 'ask',
+      requestApproval: async ({ tabName }) => {
+        asked.push(tabName);
+        return true;
+      },
+    },
+  });
+  await until(() => existsSync(join(home, 'begun')));
+  const answer = runCommand({ tabIdOrName: 'tab', command: 'echo $((6*7))' }, context);
+  const { resultText } = await runReadFile({ tabIdOrName: 'tab', filePath: 'cfg.txt' }, context, {
+    image: false,
+  });
+  assert.doesNotMatch(resultText, /Note/);
+  assert.match(await answer, /\n42\n/);
+  assert.deepEqual(asked, ['tab']);
 });

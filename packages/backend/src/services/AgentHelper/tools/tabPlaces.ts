@@ -10,8 +10,12 @@ export interface PlacedTab extends ToolTab {
   place: string;
 }
 
-/** The tab with where goes what is typed into it. */
-export async function placeCommands({ terminalService }: Terminals, tab: ToolTab): Promise<PlacedTab> {
+/** The tab with where goes what is typed into it. The programs of start files have ended before a command is typed. */
+export async function placeCommands(
+  { terminalService, signal }: Terminals & Pick<ToolExecutionContext, 'signal'>,
+  tab: ToolTab,
+): Promise<PlacedTab> {
+  await terminalService.untilStarted(tab.id, signal);
   const holder = await terminalService.getKeyHolder(tab.id);
   return { ...tab, place: holder ? `${tab.name}, in \`${redactText(holder.program)}\`` : tab.name };
 }

@@ -17,6 +17,8 @@ import type { TrackedCommand } from './TrackedCommand.ts';
 const START_UP_LIMIT_MS = 100_000;
 /** The same where another shell seems to have taken over, until the tab's own reports its first prompt after all. */
 const HANDED_OVER_LIMIT_MS = 3000;
+/** How long after a shell's start nobody need know which of its start files' programs has the keys. */
+const STARTING_MS = 30_000;
 /** How long a command waits for somebody who is typing a line. */
 const TYPING_LIMIT_MS = 30_000;
 /** How long a command waits for the end of what runs in the tab. */
@@ -43,6 +45,7 @@ export class TabShell {
   readonly #tab: TabLine;
   /** Whether the tab has a shell or connection now. */
   #hasSession = false;
+  #startedAtMs = 0;
 
   constructor(
     record: Readonly<TerminalRecord>,
@@ -73,6 +76,7 @@ export class TabShell {
 
   started(): void {
     this.#hasSession = true;
+    this.#startedAtMs = performance.now();
     this.state.sessionStarted();
     this.line.sessionStarted();
     this.foreign.sessionStarted();
@@ -167,16 +171,32 @@ export class TabShell {
     return !isTaken();
   }
 
+  /** Start files may also hand over to another shell, which reports nothing but prompts all the same. */
+  get #hasPrompted(): boolean {
+    const { backend, record, screen } = this.#tab;
+    return (
+      this.state.hasPrompted ||
+      backend.hasShellIntegration?.(record.ptyId) !== true ||
+      screen.isEditingLine ||
+      this.line.prompt !== undefined
+    );
+  }
+
+  /** Whether a program that has the keys now belongs to the start files, as far as that can be known. */
+  get isStarting(): boolean {
+    return this.#hasSession && !this.#hasPrompted && !this.#tab.screen.signs.hasLineEditor;
+  }
+
+  /** Waits for the start files of a new shell, unless they wait for their user. */
+  async untilStarted(signal?: AbortSignal): Promise<void> {
+    const limitMs = this.#startedAtMs + STARTING_MS - performance.now();
+    await this.#untilOrAsked(() => !this.isStarting, limitMs, signal);
+  }
+
   /** Start files are waited for, since a line typed meanwhile may answer something that they ask. */
   async #starts(signal: AbortSignal): Promise<void> {
-    const { backend, record, screen } = this.#tab;
-    // They may also hand over to another shell, which reports nothing but prompts all the same.
-    const hasStarted = () =>
-      this.#hasSession &&
-      (this.state.hasPrompted ||
-        backend.hasShellIntegration?.(record.ptyId) !== true ||
-        screen.isEditingLine ||
-        this.line.prompt !== undefined);
+    const { screen } = this.#tab;
+    const hasStarted = () => this.#hasSession && this.#hasPrompted;
     // Where one has edited a line, whatever runs now was typed there.
     const isHandedOver = () => this.#hasSession && screen.signs.hasLineEditor;
     await screen.until(hasStarted, isHandedOver() ? HANDED_OVER_LIMIT_MS : START_UP_LIMIT_MS, signal);
@@ -193,11 +213,15 @@ export class TabShell {
   }
 
   async #programEnds(signal: AbortSignal): Promise<void> {
+    await this.#untilOrAsked(() => this.reader !== 'program', PROGRAM_LIMIT_MS, signal);
+  }
+
+  /** Waits for the end of what runs in the tab, unless that seems to wait for its user. */
+  async #untilOrAsked(hasEnded: () => boolean, limitMs: number, signal?: AbortSignal): Promise<void> {
     const { screen } = this.#tab;
-    const hasEnded = () => this.reader !== 'program';
     const readQuestion = () => (screen.isAlternate ? 'the whole screen' : screen.textAtCursor);
-    const startedAt = performance.now();
-    while (!hasEnded() && !signal.aborted && performance.now() < startedAt + PROGRAM_LIMIT_MS) {
+    const endMs = performance.now() + limitMs;
+    while (!hasEnded() && !signal?.aborted && performance.now() < endMs) {
       const question = readQuestion();
       await screen.until(hasEnded, ASKING_LIMIT_MS, signal);
       if (question && question === readQuestion()) return;

@@ -21,11 +21,11 @@ export interface KeyHolder {
  */
 export async function findKeyHolder(tab: TerminalTab): Promise<KeyHolder | undefined> {
   const { record, backend, commands, screen } = tab;
-  const { state, reader } = commands.shell;
+  const { state, reader, isStarting } = commands.shell;
   if (record.runtimeState !== 'ready' || state.isPrompting) return undefined;
   const named = (line: string): KeyHolder => ({
     program: compactSingleLine(line, MAX_LENGTH),
-    takesCommands: reader !== 'program',
+    takesCommands: reader !== 'program' && !isStarting,
   });
   const typed = state.isRunning ? withoutPrompt(screen.signs.runningLine) : '';
   const running = backend.getForegroundCommand?.(record.ptyId) ?? '';
