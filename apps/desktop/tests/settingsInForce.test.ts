@@ -84,9 +84,6 @@ test('Enter adds the typed rule, but not while an input method composes', async 
   await field.fill('dd');
   await field.press('Enter');
   await note('"dd" covers dd without arguments only; "dd *" covers every use.').waitFor();
-  await field.fill('kubectl delete *');
-  await field.press('Enter');
-  await note('"kubectl *delete *" also with options between them').waitFor();
   await section.getByRole('textbox', { name: 'Allowlist' }).fill('ls * | grep *');
   await page.keyboard.press('Enter');
   await note('"ls * | grep *" allows nothing').waitFor();

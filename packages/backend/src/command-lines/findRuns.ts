@@ -1,7 +1,10 @@
 import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import type { LineCommand } from './findCommands.ts';
 import { commandName, findInnerCommands, type InnerCommand } from './innerCommands.ts';
+import { findShellTexts } from './programTexts.ts';
 import { readLine } from './readLine.ts';
+import type { Reader } from './runners.ts';
+import { sameCommands } from './sameCommands.ts';
 import { PRINTED } from './unquote.ts';
 import { windowsNames } from './windows/windowsNames.ts';
 
@@ -24,7 +27,7 @@ const VARIABLE = /^\$[\w:]+$/;
 export interface Run {
   /** Each command as the shell takes it, word by word, and once more by each of its names. */
   forms: string[][];
-  /** The same for what runs only if an expansion stands for options. */
+  /** The same for what runs only if an expansion stands for options, or if a program in another language starts it. */
   guesses: string[][];
   /** Each statement of the lines among them, which a shell reads once more. */
   statements: string[];
@@ -33,11 +36,15 @@ export interface Run {
 }
 
 /** Follows each command of a line through `sudo` and the like, and each text that comes to a shell. */
-export function findRuns(commands: readonly LineCommand[], system: LineSystem | undefined): Run[] {
+export function findRuns(commands: readonly LineCommand[], tabSystem: LineSystem | undefined): Run[] {
   let textLeft = MAX_TEXT;
   return commands.map((command) => {
     const result: Run = { forms: [], guesses: [], statements: [], isKnown: true };
-    const follow = ({ run, isGuess }: InnerCommand, input: () => string[], system?: LineSystem): void => {
+    const follow = (
+      { run, isGuess }: Pick<InnerCommand, 'run' | 'isGuess'>,
+      input: () => string[],
+      system?: Reader,
+    ): void => {
       const isWindows = system === 'windows' || system === 'cmd';
       textLeft -= run.toString().length;
       if (textLeft < 0) result.isKnown = false;
@@ -47,12 +54,15 @@ export function findRuns(commands: readonly LineCommand[], system: LineSystem | 
         // An expansion may also give no word.
         const texts = run.filter((word, index) => index === 0 || (word !== '$' && word !== PRINTED));
         const forms = names.flatMap((other) => [run.with(0, other), texts.with(0, other)]);
-        result[isGuess ? 'guesses' : 'forms'].push(...forms);
+        result[isGuess ? 'guesses' : 'forms'].push(...forms, ...sameCommands(run.with(0, name)));
         result.isKnown &&= !(isWindows ? OPEN_WINDOWS_NAME : OPEN_NAME).test(name);
         for (const inner of findInnerCommands(run)) {
           const reader = typeof inner.run === 'string' ? inner.reader : system;
           follow({ ...inner, isGuess: isGuess || inner.isGuess }, input, reader);
         }
+      } else if (system === 'interpreter') {
+        const programs = run === PRINTED ? input() : [run];
+        result.guesses.push(...programs.flatMap((program) => findStarted(program, tabSystem)));
       } else {
         const texts = run.includes(PRINTED) ? new Set(input()) : [];
         for (const text of texts) follow({ run: text, isGuess }, () => [], system);
@@ -65,7 +75,15 @@ export function findRuns(commands: readonly LineCommand[], system: LineSystem | 
           follow({ run: meant, isGuess }, () => [...input(), ...own()], system);
       }
     };
-    follow({ run: command.meant, isGuess: false }, command.input, system);
+    follow({ run: command.meant, isGuess: false }, command.input, tabSystem);
     return result;
   });
+}
+
+/** Each command that a program in another language may have a shell run. */
+function findStarted(program: string, tabSystem: LineSystem | undefined): string[][] {
+  const shell = tabSystem === 'windows' ? 'cmd' : tabSystem;
+  return findShellTexts(program)
+    .flatMap((text) => findRuns(readLine(text, shell).commands, shell))
+    .flatMap(({ forms, guesses }) => [...forms, ...guesses]);
 }

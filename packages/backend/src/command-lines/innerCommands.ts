@@ -1,6 +1,6 @@
-import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import { isShellName } from '../util/processes/isShellName.ts';
-import { isShell, READS_LINES, type Runner, readerOf, runnersOf, SHELL } from './runners.ts';
+import { isInterpreter } from './programTexts.ts';
+import { isShell, READS_LINES, type Reader, type Runner, readerOf, runnersOf, SHELL } from './runners.ts';
 import { PRINTED } from './unquote.ts';
 
 /** What a command goes on to run. */
@@ -8,9 +8,11 @@ export interface InnerCommand {
   /** Another command, word by word, or a line for a shell. */
   run: string[] | string;
   /** What reads such a line, where that is not bash. */
-  reader?: LineSystem;
+  reader?: Reader;
   /** Whether that holds only if an expansion before it stands for options. */
   isGuess: boolean;
+  /** Where it begins among the command's words. */
+  start: number;
 }
 
 /** Nobody writes more of them in one command. */
@@ -48,14 +50,15 @@ export function findInnerCommands(words: readonly string[]): InnerCommand[] {
     (word, index) =>
       (isShellName(word) || WINDOWS_SHELL.test(word)) && !TAKES_NAME.test(words[index - 1] ?? ''),
   );
-  if (runners.length === 0 && shell > 0) return findInnerCommands(words.slice(shell));
+  if (runners.length === 0 && shell > 0)
+    return findInnerCommands(words.slice(shell)).map((inner) => ({ ...inner, start: shell }));
   const readsLines = name === 'xargs' ? shell > 0 : runs.length === 0 && readsInput(name, words);
-  return readsLines ? [...runs, { run: PRINTED, reader, isGuess: false }] : runs;
+  return readsLines ? [...runs, { run: PRINTED, reader, isGuess: false, start: words.length }] : runs;
 }
 
 /** Whether it runs the lines that it reads when it has nothing else to run. */
 function readsInput(name: string, [, ...words]: readonly string[]): boolean {
-  if (!isShell(name)) return READS_LINES.test(name);
+  if (!isShell(name) && !isInterpreter(name)) return READS_LINES.test(name);
   const script = words[findStart(words, SHELL)];
   return !script || OPEN_FILE.test(script) || /^-\w*s/.test(words[0]!);
 }
@@ -65,6 +68,7 @@ function findRun(words: readonly string[], runner: Runner): InnerCommand[] {
   const starts = behind ? [...words.keys()].filter((index) => behind.test(words[index]!)) : [0];
   const runs = starts.slice(0, MAX_STARTS).flatMap((start) => {
     const first = behind?.exec(words[start]!)?.groups?.first;
+    const next = first ? start : start + 1;
     const rest = [first || [], words.slice(start + 1)].flat();
     const end = until ? rest.findIndex((word) => until.test(word)) : -1;
     const given = end < 0 ? rest : rest.slice(0, end);
@@ -72,10 +76,14 @@ function findRun(words: readonly string[], runner: Runner): InnerCommand[] {
     return [...positions].flatMap((position, index) => {
       const run = given.slice(position);
       if (run.length === 0) return [];
-      return { run: line ? toLine(run, line) : run, isGuess: index > 0 && operands > 0 };
+      return {
+        run: line ? toLine(run, line) : run,
+        isGuess: index > 0 && operands > 0,
+        start: next + position,
+      };
     });
   });
-  return starts.length > MAX_STARTS ? [...runs, { run: ['$'], isGuess: false }] : runs;
+  return starts.length > MAX_STARTS ? [...runs, { run: ['$'], isGuess: false, start: words.length }] : runs;
 }
 
 function toLine(words: readonly string[], line: Runner['line']): string | string[] {

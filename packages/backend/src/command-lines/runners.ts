@@ -1,5 +1,6 @@
 import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import { isShellName } from '../util/processes/isShellName.ts';
+import { isInterpreter } from './programTexts.ts';
 
 /** How a program that runs others reads its arguments. */
 export interface Runner {
@@ -101,6 +102,10 @@ const RUNNERS: [names: string, runner: Runner][] = [
 /** `bash -c LINE`; what a variable names may be a shell. */
 export const SHELL: Runner = { options: 'oO rcfile init-file', behind: /^-\w*c\w*$/, line: 'word' };
 
+/** `python3 -c PROGRAM`. */
+const INTERPRETER: Runner = { behind: /^(-\w*[ceEpr]|--eval|--print)$/, line: 'word' };
+const AWK: Runner = { options: 'Fifv', line: 'word' };
+
 export const isShell = (name: string) => isShellName(name) || /^(\$[$()]*|\.|source)$/.test(name);
 
 export function runnersOf(name: string): readonly Runner[] {
@@ -108,14 +113,19 @@ export function runnersOf(name: string): readonly Runner[] {
   if (/^(\d[\d,-]*|\*)$/.test(name)) return [{ operands: 4 }];
   if (name.startsWith('@')) return [{}];
   const runners = RUNNERS.filter(([names]) => names.split(' ').includes(name)).map(([, runner]) => runner);
-  return runners.length === 0 && isShell(name) ? [SHELL] : runners;
+  if (runners.length > 0) return runners;
+  if (isInterpreter(name)) return [name.endsWith('awk') ? AWK : INTERPRETER];
+  return isShell(name) ? [SHELL] : [];
 }
 
 /** Without anything else to run, these run the lines that they read. */
 export const READS_LINES = /^(at|autossh|batch|crontab|doas|mosh|parallel(-ssh)?|pssh|runuser|ssh|su|sudo)$/;
 
-/** What reads the lines that such a program gets. */
-export function readerOf(name: string): LineSystem | undefined {
+/** What reads the text that such a program gets: a shell, or else an interpreter of another language. */
+export type Reader = LineSystem | 'interpreter';
+
+export function readerOf(name: string): Reader | undefined {
+  if (isInterpreter(name)) return 'interpreter';
   if (/^(cmd|forfiles|schtasks)$/.test(name)) return 'cmd';
   return /^(iex|invoke-expression|powershell|pwsh)$/.test(name) ? 'windows' : undefined;
 }

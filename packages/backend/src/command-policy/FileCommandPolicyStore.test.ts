@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
 import { type CommandPolicyHost, commandPolicyOptions } from './commandPolicyOptions.ts';
 import { FileCommandPolicyStore } from './FileCommandPolicyStore.ts';
@@ -146,6 +147,90 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     `ls ${'"$('.repeat(500)}rm x${')"'.repeat(500)}`,
   ];
   for (const line of doubtful) assert.equal(await store.evaluate(line, 'smart'), 'ask', line);
+});
+
+test('a ban means the deed, however its options are written and whatever else does the same', async (t) => {
+  const { store } = createStore(t);
+  const cases: [ban: string, os: LineSystem | undefined, denied: string[], allowed: string[]][] = [
+    [
+      'rm -rf *',
+      undefined,
+      ['rm -fr x', 'rm -r -f x', 'rm x --force -vR', 'ls | xargs rm --recursive -f --', 'sudo rm -rfv x'],
+      ['rm -r x', 'rm x', 'rm -f x', 'rm x; ls -rf', 'grep -rf x rm'],
+    ],
+    ['rm -rf /', undefined, ['rm -rf --no-preserve-root /', 'rm -fr /'], ['rm -rf /tmp', 'rm /']],
+    ['rm -r *', 'windows', ['Remove-Item x -Recurse', 'ri x -r', 'rd -Rec x'], ['Remove-Item x -Force']],
+    ['rm -rf *', 'windows', ['Remove-Item -Force -Path x -Recurse', 'rm x -r -fo'], ['rm x -r -Filter *.f']],
+    ['rm -rf *', 'cmd', ['rd /s /q x', 'if exist x rmdir x /q /s'], ['rd x', 'del /q x']],
+    ['Remove-Item -Recurse *', 'windows', ['rm x -r', 'gci | ri -fo -r'], ['Remove-Item x']],
+    [
+      'kubectl delete *',
+      undefined,
+      ['kubectl -n prod delete pod x', 'kubectl --context a --namespace=b delete pod x'],
+      ['kubectl -n delete get pods', 'kubectl label node a b=delete', 'kubectl get pods -l delete'],
+    ],
+    ['kubectl -n prod *', undefined, ['kubectl delete pod x --namespace=prod'], ['kubectl -n test get pods']],
+    [
+      'git push --force*',
+      undefined,
+      ['git push origin a --force', 'git -C x push -f', 'git push --force-with-lease'],
+      ['git push origin force', 'git push --follow-tags'],
+    ],
+    [
+      'git rebase *',
+      undefined,
+      ['git -C x rebase a'],
+      ['git --no-pager log rebase', 'git -c rebase.x=1 pull'],
+    ],
+    ['sudo -i *', undefined, ['sudo -u a -i'], ['sudo sed -i s/a/b/ x']],
+    [
+      'curl -X DELETE *',
+      undefined,
+      ['curl -s http://x -XDELETE', 'curl --request DELETE x'],
+      ['curl -X GET x'],
+    ],
+    ['apt remove *', undefined, ['sudo apt-get -y remove x'], ['apt install remove']],
+    [
+      'systemctl stop *',
+      undefined,
+      ['systemctl --no-block stop x', 'service x stop'],
+      ['systemctl status stop'],
+    ],
+    ['docker compose down', undefined, ['docker-compose -f a.yml down'], ['docker compose up down']],
+    [
+      'reboot *',
+      undefined,
+      ['systemctl reboot', 'shutdown -r now', 'init 6'],
+      ['last reboot', 'shutdown now', 'shutdown -c', './reboot.sh'],
+    ],
+    ['shutdown *', undefined, ['reboot', 'poweroff', 'systemctl halt'], ['systemctl status']],
+    ['reboot *', 'windows', ['Restart-Computer', 'shutdown /t 0 /r'], ['Stop-Computer']],
+    ['Stop-Service *', 'windows', ['net stop x'], ['net start x']],
+    ['rm *', undefined, ['find . -name x -delete', 'unlink x'], ['find . -name delete']],
+  ];
+  for (const [ban, os, denied, allowed] of cases) {
+    await store.setLists(lists({ denylist: [ban] }));
+    for (const line of denied)
+      assert.equal(await store.evaluate(line, 'smart', os), 'deny', `${ban}: ${line}`);
+    for (const line of allowed)
+      assert.equal(await store.evaluate(line, 'smart', os), 'allow', `${ban}: ${line}`);
+  }
+});
+
+test('what a program in another language starts is asked about where it is banned', async (t) => {
+  const { store } = createStore(t);
+  await store.setLists(lists({ allowlist: ['awk *', 'python3 *'], denylist: ['rm *'] }));
+  const cases: [line: string, decision: CommandPolicyDecision][] = [
+    [`python3 -c 'import os; os.system("rm x")'`, 'ask'],
+    [`python3 -c "import subprocess as s; s.run(['sudo', 'rm', 'x']) # subprocess"`, 'ask'],
+    ['python3 - <<E\nimport shutil\nshutil.rmtree("x")\nE', 'ask'],
+    [`awk '{ system("rm " $1) }' x`, 'ask'],
+    [`node -e 'require("child_process").spawn("rm", ["-r", "x"])'`, 'ask'],
+    [`awk '/rm x/ { print "rm x" }' y`, 'allow'],
+    [`python3 -c 'import json, sys; print(json.load(sys.stdin)["rm"])' < x`, 'allow'],
+    ['python3 - <<E\nimport subprocess\nsubprocess.run(["df", "-h"])\nE', 'allow'],
+  ];
+  for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'smart'), decision, line);
 });
 
 test('a rule for an exact command allows no word more, not even from an expansion', async (t) => {

@@ -3,7 +3,9 @@ import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/t
 import { ANY_COMMAND, HIDDEN_COMMAND, type LineCommand, NAMELESS } from '../command-lines/findCommands.ts';
 import { findRuns, type Run } from '../command-lines/findRuns.ts';
 import { readLine } from '../command-lines/readLine.ts';
+import { readOptions } from '../command-lines/readOptions.ts';
 import { windowsNames } from '../command-lines/windows/windowsNames.ts';
+import { banPattern } from './banPattern.ts';
 import { rulePattern } from './rulePattern.ts';
 
 export interface PolicyRules extends CommandPolicyLists {
@@ -89,36 +91,32 @@ function tidyBlanks(text: string): string {
 
 const QUOTED_WORD = /\s["'][^\s*?"']/;
 
-/** A ban holds however a word is quoted or an option of PowerShell is shortened. */
+/** A ban holds however its words are quoted, and its options are spelled and ordered. */
 function createBanMatcher(list: readonly string[], rules: PolicyRules) {
   const unquoted = list.filter((rule) => QUOTED_WORD.test(rule)).map((rule) => rule.replaceAll(/["']/g, ''));
   const all = [...list, ...unquoted];
   const matches = createMatcher(all, rules);
-  if (rules.os !== 'windows') return matches;
-  const withOptions = all.flatMap((rule) => {
-    const options = rule.match(/(?<![\w-])-[a-z]{2,}/gi);
-    return options ? { options, matches: createMatcher([rule], rules) } : [];
-  });
-  return (forms: readonly string[][]) =>
-    matches(forms) ||
-    withOptions.some((rule) => rule.matches(forms.map((form) => lengthenOptions(form, rule.options))));
+  const isWindows = isForWindows(rules);
+  const patterns = all.flatMap((rule) => banPattern(tidySlashes(rule, rules), isWindows) ?? []);
+  const coversOptions = (form: readonly string[]) => {
+    const sameProgram = patterns.filter(({ program }) => program.test(form[0]!));
+    if (sameProgram.length === 0) return false;
+    const command = readOptions(
+      form.map((word) => tidySlashes(word, rules)),
+      isWindows,
+    );
+    return sameProgram.some(({ covers }) => covers(command));
+  };
+  return (forms: readonly string[][]) => matches(forms) || forms.some(coversOptions);
 }
 
-/** The words with the options that they may stand for. */
-function lengthenOptions(words: readonly string[], options: readonly string[]): string[] {
-  return words.flatMap((word) => {
-    const full = /^-[a-z]+$/i.test(word) ? options.filter((option) => startsWith(option, word)) : [];
-    return full.length > 0 ? full : word;
-  });
-}
-
-const startsWith = (text: string, start: string) => text.toLowerCase().startsWith(start.toLowerCase());
+/** Paths of Windows may have either slash. */
+const tidySlashes = (text: string, rules: PolicyRules) =>
+  isForWindows(rules) ? text.replaceAll('\\', '/') : text;
 
 function createMatcher(list: readonly string[], rules: PolicyRules) {
-  const isWindows = isForWindows(rules);
-  // Paths there may have either slash.
-  const tidy = (text: string) => (isWindows ? text.replaceAll('\\', '/') : text);
-  const patterns = list.map((rule) => rulePattern(tidy(rule), isWindows));
+  const tidy = (text: string) => tidySlashes(text, rules);
+  const patterns = list.map((rule) => rulePattern(tidy(rule), isForWindows(rules)));
   return (forms: readonly string[][]) => {
     if (patterns.length === 0) return false;
     const names = rules.nameCoversArguments ? forms.map(([name]) => name!) : [];

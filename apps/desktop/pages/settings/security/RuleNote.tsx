@@ -7,8 +7,6 @@ const NAME_ONLY = /^[^\s*?]+$/;
 /** Two commands or a redirection; within quotes it may be a word. */
 const SPANNING = /^[^'"]*\s([|&;]+\s|\d?[<>])/;
 
-const SEVERAL_WORDS = /^[^\s*?]+ [^\s*?]/;
-
 interface RuleNoteProps {
   store: AppStore;
   list: CommandPolicyListName;
@@ -20,11 +18,9 @@ export const RuleNote = observer(function RuleNote({ store, list, rules }: RuleN
   const t = store.i18n.t.settings;
   const nameOnly = rules.find((rule) => NAME_ONLY.test(rule));
   const spanning = list === 'allowlist' ? rules.find((rule) => SPANNING.test(rule)) : undefined;
-  const ban = list === 'allowlist' ? undefined : rules.find((rule) => SEVERAL_WORDS.test(rule));
   return (
     <>
       {nameOnly && <p className="rule-chips__note">{t.nameOnlyRule(nameOnly)}</p>}
-      {ban && <p className="rule-chips__note">{t.wordsInOrder(ban, ban.replace(' ', ' *'))}</p>}
       {spanning && <p className="rule-chips__note">{t.spanningAllowRule(spanning)}</p>}
     </>
   );

@@ -101,11 +101,6 @@ export const settings = {
     (rule: string) => `"${rule}" covers ${rule} without arguments only; "${rule} *" covers every use.`,
     (rule) => `"${rule}" 仅匹配不带参数的 ${rule}；"${rule} *" 匹配所有用法。`,
   ),
-  wordsInOrder: formatter(
-    (rule: string, wider: string) =>
-      `"${rule}" covers these words in this order only; "${wider}" also with options between them.`,
-    (rule, wider) => `"${rule}" 仅匹配按此顺序相连的这些词；"${wider}" 还匹配中间带选项的写法。`,
-  ),
   spanningAllowRule: formatter(
     (rule: string) => `"${rule}" allows nothing: each command of a line needs a rule of its own.`,
     (rule) => `"${rule}" 不会放行任何命令：一行中的每条命令都需要各自的规则。`,
