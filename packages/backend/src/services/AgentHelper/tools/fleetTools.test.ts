@@ -136,3 +136,17 @@ test('a stop ends everything: what runs, what waits for a slot and what waits fo
   assert.deepEqual(getDefaultHostConcurrency().stats(), []);
   assert.ok(!terminalService.getCommandTasks('host-25').some((task) => task.command === command));
 });
+
+test('a machine that is lost at work has not done it', async (t) => {
+  const { hosts, terminalService, close } = await openFleet(['shell', 'shell']);
+  t.after(close);
+  const { context } = createToolContext(terminalService);
+  const command = `case $SSH_CONNECTION in *" ${hosts[1]!.address} "*) kill -9 $PPID;; esac; echo done`;
+  const report = await runFleetCommand({ targets: ['host-1', 'host-2'], command }, context);
+  assert.match(report, /^Fleet command finished on 2 target\(s\): 1 ok, 1 failed\/errored\./);
+  assert.match(report, /\n### host-1 \[OK exit=0\]\ndone\n/);
+  assert.match(
+    report,
+    /\n### host-2 \[FAIL exit=not seen\]\n[^#]*\[Exit code not seen: the session .* ended first\.\]\n/,
+  );
+});

@@ -1,4 +1,5 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
+import { UNSEEN_END_NOTES } from '@tovrel/shared/terminals/unseenEnds.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/async/abort.ts';
@@ -26,7 +27,7 @@ export const runFleetCommandSchema = z.object({
 
 interface FleetResult {
   target: string;
-  /** Whether the command ran; how it ended is in its exit code. */
+  /** Whether the command ran and came back; how it ended is in its exit code. */
   ok: boolean;
   exitCode?: number | 'not seen';
   output: string;
@@ -104,12 +105,16 @@ async function runOnOneTab(
   const noteNewShell = watchForNewShell(context, tab.id);
   try {
     const { outcome, exitCode, unseen, stdoutDelta } = await runWithinLimits(tab, command, 'fleet', context);
+    const isCutOff = unseen === 'session-ended';
     return {
       target,
       // A stop lets go of what runs, and of what was still to be typed.
-      ok: outcome !== 'aborted' || unseen === 'went-on',
+      ok: !isCutOff && (outcome !== 'aborted' || unseen === 'went-on'),
       exitCode: unseen ? 'not seen' : exitCode,
-      output: noteNewShell() + truncateForFleet(stdoutDelta),
+      output:
+        noteNewShell() +
+        truncateForFleet(stdoutDelta) +
+        (isCutOff ? `\n${UNSEEN_END_NOTES[unseen]}` : ''),
     };
   } catch (error) {
     if (isAbortError(error)) throw error;
