@@ -59,6 +59,15 @@ const cases: Case[] = [
     last: { type: 'command' },
   },
   {
+    title: 'a step that has asked is still at work when it is answered',
+    events: [
+      { type: 'sub_tool_started', messageId: 'c', title: 'Fleet' },
+      { type: 'command_ask', messageId: 'c' },
+      { type: 'sub_tool_delta', messageId: 'c', outputDelta: 'up' },
+    ],
+    actions: 'ADD_MESSAGE ADD_MESSAGE APPEND_OUTPUT',
+  },
+  {
     title: 'a failed command tells why, and keeps what its end does not mention',
     events: [
       started,

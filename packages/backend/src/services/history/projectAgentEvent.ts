@@ -28,7 +28,7 @@ const PROJECTIONS: Partial<Record<AgentEvent['type'], Projection>> = {
   say: appendAnswer,
   command_started: startMessage,
   command_finished: finishCommandMessage,
-  command_ask: startMessage,
+  command_ask: askUser,
   tool_call: showToolCall,
   file_edit: startMessage,
   file_read: startMessage,
@@ -94,6 +94,13 @@ function addMessage(live: LiveUiSession, event: AgentEventFields): UiUpdateActio
 /** Adds a message that closes what was being written before it. */
 function startMessage(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
   return [...stopLatestStreaming(live), ...addMessage(live, event)];
+}
+
+/** A question does not end the step that asks it, which goes on once it is answered. */
+function askUser(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
+  const isFromStep = ({ streaming, backendMessageId }: UiMessage) =>
+    streaming && backendMessageId !== undefined && backendMessageId === event.messageId;
+  return live.messages.some(isFromStep) ? addMessage(live, event) : startMessage(live, event);
 }
 
 function appendAnswer(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
