@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
 import { editFile, writeAndEdit, writeAndEditSchema, writeFile } from './editTools.ts';
+import { runReadFile } from './readFile.ts';
 
 test('an edit changes the quoted text and nothing else', async (t) => {
   const { terminalService, directory } = await openBashTab(t);
@@ -118,6 +119,39 @@ test('a whole file is created, replaced and emptied', async (t) => {
   const nowhere = { tabIdOrName: 'Local', filePath: 'no/such/folder.txt', content: '' };
   assert.match(await writeFile(nowhere, context), /ENOENT/);
   assert.ok(!existsSync(join(directory, 'no')));
+});
+
+test('what others have changed since a chat read or wrote a file is not written over unread', async (t) => {
+  const { terminalService, directory } = await openBashTab(t);
+  const { context } = createToolContext(terminalService, { sessionId: 'reader' });
+  const path = join(directory, 'app.conf');
+  symlinkSync(path, join(directory, 'link.conf'));
+  const target = { tabIdOrName: 'Local', filePath: 'app.conf' };
+  const read = () => runReadFile({ ...target, filePath: 'link.conf' }, context, { image: false });
+  const write = (content: string) => writeFile({ ...target, content }, context);
+  const changed = /^app\.conf has changed since it was read, and was not written\. Read it again\.$/;
+  const addLine = () => appendFileSync(path, 'by=hand\n');
+
+  writeFileSync(path, 'a=1\n');
+  await read();
+  addLine();
+  assert.match(await write('a=2\n'), changed);
+  assert.equal(readFileSync(path, 'utf8'), 'a=1\nby=hand\n');
+  await read();
+  assert.match(await write('a=2\nby=hand\n'), /^Edited file/);
+  assert.match(await write('a=3\n'), /^Edited file/);
+
+  // An edit keeps the added line, and tells the chat nothing of it.
+  addLine();
+  assert.match(await editFile({ ...target, oldString: 'a=3', newString: 'a=4' }, context), /^Edited file/);
+  assert.match(await write('a=5\n'), changed);
+  await read();
+  assert.match(await editFile({ ...target, oldString: 'a=4', newString: 'a=5' }, context), /^Edited file/);
+  assert.match(await write('a=6\n'), /^Edited file/);
+
+  addLine();
+  const other = createToolContext(terminalService, { sessionId: 'other' });
+  assert.match(await writeFile({ ...target, content: 'new' }, other.context), /^Edited file/);
 });
 
 test('the former combined call is a write or an edit', async (t) => {

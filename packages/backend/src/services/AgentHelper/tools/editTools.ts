@@ -1,4 +1,5 @@
 import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import { fileChangedMessage } from '@tovrel/shared/terminals/fileChanged.ts';
 import { parseTerminalScopedFilePath } from '@tovrel/shared/terminals/terminalScopedFilePath.ts';
 import {
   EDIT_FILE_TOOL_NAME,
@@ -18,13 +19,12 @@ import { AmbiguousQuoteError, replace } from '../textReplacement/replace.ts';
 import { hostKeyForTab } from './commands/hostConcurrency.ts';
 import { askAboutOwnFiles } from './files/askAboutOwnFiles.ts';
 import { checkStartFiles } from './files/checkStartFiles.ts';
+import { MAX_OLD_FILE_BYTES, SeenFile } from './files/SeenFile.ts';
 import { createUnifiedDiff, trimDiff } from './files/unifiedDiff.ts';
 import { noteFilePlace, placeFiles } from './tabPlaces.ts';
 import { reportToolCall } from './toolEvents.ts';
 import { checkFilesystemForTool, resolveTerminalForTool, tabArgument, toToolTab } from './toolTabs.ts';
 
-/** The old content is held whole while a file is edited or compared. */
-const MAX_OLD_FILE_BYTES = 10 * 1024 * 1024;
 const BYTE_ORDER_MARK = '\uFEFF';
 
 /** What `read_file` puts before each line, and models quote with it, of an empty one without the blank. */
@@ -140,6 +140,7 @@ interface FileTarget {
   filePath: string;
   signal?: AbortSignal;
   listReadTexts?: ToolExecutionContext['listReadTexts'];
+  seen: SeenFile;
   /** Has the change judged where the file decides what may run, and answers whether that took time. */
   askFirst(describe: () => string): Promise<boolean>;
 }
@@ -186,9 +187,10 @@ async function runFileMutationTool(
   if (unavailable) return report({ output: unavailable, action: 'error', diff: '' });
   const file = `${hostKeyForTab(terminal, terminalService.getTerminalConfig(terminal.id))}:${filePath}`;
   try {
-    const result = await turns.take([file], () =>
+    const result = await turns.take([file], async () =>
       change({
         ...{ terminalService, terminalId: terminal.id, filePath, signal, listReadTexts },
+        seen: await SeenFile.find(context, terminal.id, filePath),
         askFirst: async (describe) => {
           const write = { terminalId: terminal.id, tabName, toolName, paths: [filePath], describe };
           return (await askAboutOwnFiles(write, context)) || (await checkStartFiles(write, context));
@@ -210,16 +212,18 @@ function formatFileMutationOutput(filePath: string, { output, diff, action }: Fi
 }
 
 async function runWriteTool(target: FileTarget, content: string): Promise<FileMutationResult> {
-  const { terminalService, terminalId, filePath } = target;
+  const { terminalService, terminalId, filePath, seen } = target;
   const { exists, size = 0 } = await statTarget(target);
   const isComparable = size <= MAX_OLD_FILE_BYTES;
   const readOld = async () => (exists ? terminalService.readFile(terminalId, filePath) : new Uint8Array());
   const oldBytes = isComparable ? await readOld() : undefined;
+  if (exists && oldBytes && seen.isOutdatedBy(oldBytes)) throw new Error(fileChangedMessage(filePath));
   const hasDiff = oldBytes && !looksBinary(oldBytes);
   const diff = hasDiff
     ? trimDiff(createUnifiedDiff(filePath, Buffer.from(oldBytes).toString('utf8'), content))
     : '';
   await overwrite(target, content, oldBytes, () => diff || content);
+  seen.noteWritten(content);
   return { output: 'Wrote file successfully.', diff, action: exists ? 'edited' : 'created' };
 }
 
@@ -227,7 +231,7 @@ async function runEditTool(
   target: FileTarget,
   { oldString, newString, replaceAll = false }: Pick<EditFileArgs, 'oldString' | 'newString' | 'replaceAll'>,
 ): Promise<FileMutationResult> {
-  const { terminalService, terminalId, filePath, signal, listReadTexts } = target;
+  const { terminalService, terminalId, filePath, signal, listReadTexts, seen } = target;
   if (!filePath) throw new Error('filePath is required');
   if (!oldString) throw new Error(EMPTY_OLD_STRING);
   if (oldString === newString) throw new Error('oldString and newString must be different');
@@ -267,6 +271,7 @@ async function runEditTool(
   });
   const newText = mark + (isCrLf ? edited.replaceAll('\n', '\r\n') : edited);
   await overwrite(target, newText, oldBytes, () => createUnifiedDiff(filePath, oldText, newText) || newText);
+  seen.noteEdit(oldBytes, newText);
   const storedText = await readBack(target, newText);
   const diff = createUnifiedDiff(filePath, normalizeLineEndings(oldText), normalizeLineEndings(storedText));
   return { output: 'Edit applied successfully.', diff: trimDiff(diff), action: 'edited' };

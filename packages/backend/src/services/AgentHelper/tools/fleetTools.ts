@@ -112,9 +112,7 @@ async function runOnOneTab(
       ok: !isCutOff && (outcome !== 'aborted' || unseen === 'went-on'),
       exitCode: unseen ? 'not seen' : exitCode,
       output:
-        noteNewShell() +
-        truncateForFleet(stdoutDelta) +
-        (isCutOff ? `\n${UNSEEN_END_NOTES[unseen]}` : ''),
+        noteNewShell() + truncateForFleet(stdoutDelta) + (isCutOff ? `\n${UNSEEN_END_NOTES[unseen]}` : ''),
     };
   } catch (error) {
     if (isAbortError(error)) throw error;

@@ -8,6 +8,7 @@ import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import type { ReadFileSupport } from '../utils/client/modelConfig.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber, WINDOW_MAX_BYTES } from './files/LineWindow.ts';
 import { readTextWindow } from './files/readTextWindow.ts';
+import { SeenFile } from './files/SeenFile.ts';
 import { noteFilePlace, placeFiles } from './tabPlaces.ts';
 import {
   checkFilesystemForTool,
@@ -136,7 +137,7 @@ async function readFoundFile(
       return createImageResult(await readWhole(source), filePath);
     default:
       if (isBinaryFile(filePath, head)) throw new Error(`Cannot read binary file: ${filePath}`);
-      return { resultText: await readTextWindow(chunksFrom(source, head), offset, limit) };
+      return { resultText: await readTextWindow(await readWatched(source, head), offset, limit) };
   }
 }
 
@@ -147,6 +148,11 @@ async function readChunk(source: FileSource, offset: number): Promise<Uint8Array
   });
   abortIfNeeded(context.signal);
   return chunk;
+}
+
+async function readWatched(source: FileSource, head: Uint8Array): Promise<AsyncGenerator<Uint8Array>> {
+  const seen = await SeenFile.find(source.context, source.terminalId, source.filePath);
+  return seen.watch(chunksFrom(source, head));
 }
 
 async function* chunksFrom(source: FileSource, head: Uint8Array): AsyncGenerator<Uint8Array> {
