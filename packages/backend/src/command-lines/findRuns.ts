@@ -18,7 +18,7 @@ const MAX_TEXT = 100_000;
 const OPEN_NAME = /[$`]|.[*?]|[*?].|\[.|\{(.*,|\}$)|^=/;
 
 /** The same in a tab of Windows, where names hold most signs. */
-const OPEN_WINDOWS_NAME = /^[$(`]|%.+%/;
+const OPEN_WINDOWS_NAME = /^[$(`]|\$\(|%.+%|!.+!/;
 
 /** Nobody knows what it holds. */
 const VARIABLE = /^\$[\w:]+$/;

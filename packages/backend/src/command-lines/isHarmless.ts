@@ -10,9 +10,13 @@ const RUNS_NOTHING =
 const SETS_VARIABLES = /^(declare|export|local|readonly|typeset)$/;
 const OPTION_OR_VARIABLE = /^(-\w+|\w+(\+?=.*)?)$/s;
 
+/** What network devices take behind `show … |`, shortened or not. */
+const FILTERS_OUTPUT = /^(beg(in)?|exc(lude)?|i(nc(lude)?)?|sec(tion)?) /;
+
 /** Whether a command of bash, word by word as the shell takes it, neither changes nor starts anything outside of it. */
 export function isHarmless([name, ...words]: readonly string[]): boolean {
-  if (RUNS_NOTHING.test([name, ...words].join(' '))) return true;
+  const text = [name, ...words].join(' ');
+  if (RUNS_NOTHING.test(text) || FILTERS_OUTPUT.test(text)) return true;
   const isPlain = (word: string) => OPTION_OR_VARIABLE.test(word) && !decidesWhatRuns(word);
   return SETS_VARIABLES.test(name!) && words.every(isPlain);
 }

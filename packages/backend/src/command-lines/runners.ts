@@ -46,26 +46,32 @@ const RUNNERS: [names: string, runner: Runner][] = [
   // Bash takes "!" and "coproc" for its own even behind a redirection, in a process substitution. "nocorrect", "noglob" and
   // "-" are zsh's own, and "and", "not" and "or" are fish's.
   ['! - and builtin command coproc nocorrect noglob not or', {}],
-  ['busybox caffeinate chronic dbus-run-session fakeroot nohup setsid torsocks toybox unshare xvfb-run', {}],
-  ['arch-chroot chroot chrt gosu repeat su-exec taskset', { operands: 1 }],
-  ['crictl docker docker-compose incus kubectl lxc nerdctl oc podman', CONTAINER],
+  [
+    'busybox caffeinate call catchsegv chronic dbus-run-session entr fakeroot firejail linux32 linux64 nohup numactl',
+    {},
+  ],
+  ['prlimit proot rlwrap setpriv setsid torsocks toybox unbuffer unshare valgrind xvfb-run', {}],
+  ['arch-chroot chroot chrt gosu repeat setarch su-exec taskset', { operands: 1 }],
+  ['nal new-alias sal set-alias', { operands: 1 }],
+  ['crictl docker docker-compose incus kubectl lxc multipass nerdctl oc podman', CONTAINER],
   ['docker nerdctl podman', { behind: /^--entrypoint(=|$)(?<first>.*)$/s }],
-  ['call do else', {}],
   ['doas', { options: 'Cu' }],
   ['env', { options: 'CSu unset chdir split-string' }],
   ['exec', { options: 'a' }],
   ['find', { behind: /^-(exec|ok)(dir)?$/, until: /^[;+]$/ }],
   ['flock', { options: 'Ew timeout conflict-exit-code', operands: 1 }],
-  ['if', { behind: /^(defined|equ|errorlevel|exist|geq|gtr|leq|lss|neq)$|==$/i, operands: 1 }],
-  ['if', { behind: /==./s }],
   ['ip pct', { operands: 1, behind: /^exec$/ }],
   ['ionice', { options: 'cnpPu class classdata' }],
+  ['limactl machinectl', { operands: 1, behind: /^shell$/ }],
   ['nice', { options: 'n adjustment' }],
   ['nsenter', { options: 'GSt target' }],
+  ['perf', { options: 'eo', behind: /^(record|stat|trace)$/ }],
   ['pkexec', { options: ' user' }],
+  ['psexec psexec64', { options: /^-[npuw]$/i, behind: /^(\\\\.*|psexec(64)?(\.exe)?)$/i }],
   ['runuser', { options: 'gGu user group supp-group' }],
   ['saps start start-process', START_PROCESS],
   ['sshpass', { options: 'dfpP' }],
+  ['start-stop-daemon', { behind: /^(-[ax]|--exec|--startas)$/ }],
   ['stdbuf', { options: 'eio error input output' }],
   ['screen', { options: 'cehpSTt' }],
   ['ltrace strace', { options: 'abeEIoOpPsSuUX' }],
@@ -78,11 +84,17 @@ const RUNNERS: [names: string, runner: Runner][] = [
 
   ['cmd forfiles', { behind: /^\/[ck]$/i, line: 'words' }],
   ['schtasks', { behind: /^\/tr$/i, line: 'word' }],
+  ['runas', { behind: /^\/user:/i, line: 'word' }],
+  ['winrs', { behind: /^[-/]r(emote)?:/i, line: 'words' }],
+  ['wmic', { behind: /^create$/i, line: 'word' }],
   ['iex invoke-expression', { line: 'words' }],
   ['powershell pwsh', { behind: POWERSHELL, line: 'words' }],
   ['eval', { line: 'words' }],
   ['parallel', { options: 'aIjNnS arg-file jobs sshlogin', until: /^:::/, line: 'words' }],
   ['clush pdsh', { options: 'fgloRtuwXx', line: 'words' }],
+  ['gcloud teleport tsh', { options: 'lp', operands: 1, behind: /^ssh$/, line: 'words' }],
+  ['salt', { behind: /^cmd\.(run|shell)$/, line: 'word' }],
+  ['sg', { operands: 1, line: 'words' }],
   ['parallel-ssh pssh', { options: 'AehHloptxX', line: 'words' }],
   ['autossh mosh ssh', { options: 'BbcDEeFIiJLlMmOopQRSWw', operands: 1, line: 'words' }],
   ['tmux', { options: 'ceFnstxy', behind: TMUX, line: 'words' }],
@@ -92,9 +104,9 @@ const RUNNERS: [names: string, runner: Runner][] = [
   ['alias', { behind: /^\w+=(?<first>.*)$/s, line: 'word' }],
   ['ansible', { behind: /^(-[bKkv]*a|--args(=|$))(?<first>.*)$/s, line: 'word' }],
   ['env', { behind: /^(-[a-z]*S|--split-string(=|$))(?<first>.*)$/s, line: 'word' }],
-  ['flock runuser script su vagrant', { behind: /^-[A-Za-z]*?c(?<first>.*)$/s, line: 'word' }],
+  ['flock runuser script sg su vagrant', { behind: /^-[A-Za-z]*?c(?<first>.*)$/s, line: 'word' }],
   ['flock gcloud runuser script su', { behind: /^--(session-)?command(=|$)(?<first>.*)$/s, line: 'word' }],
-  ['powershell pwsh', { behind: /^-e(c|nc\w*)?$/i, line: 'base64' }],
+  ['powershell pwsh', { behind: /^-e(c|nc\w*)?(:(?<first>.+))?$/i, line: 'base64' }],
   ['screen', { behind: /^stuff$/, line: 'word' }],
   ['xterm', { behind: /^-e$/, line: 'words' }],
 ];
@@ -126,6 +138,6 @@ export type Reader = LineSystem | 'interpreter';
 
 export function readerOf(name: string): Reader | undefined {
   if (isInterpreter(name)) return 'interpreter';
-  if (/^(cmd|forfiles|schtasks)$/.test(name)) return 'cmd';
+  if (/^(cmd|forfiles|runas|schtasks|winrs|wmic)$/.test(name)) return 'cmd';
   return /^(iex|invoke-expression|powershell|pwsh)$/.test(name) ? 'windows' : undefined;
 }

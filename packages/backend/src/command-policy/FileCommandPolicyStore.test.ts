@@ -115,6 +115,10 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
     'nsenter --target 1 --mount rm x',
     'docker compose run --remove-orphans web rm x',
     "ansible web -ba 'rm x'",
+    "salt '*' cmd.run 'rm x'",
+    "sg docker 'rm x'",
+    'tsh ssh web rm x',
+    'machinectl shell web /bin/rm x',
     'pdsh -w web[1-3] rm x',
     "(crontab -l; echo '*/5 * * * * rm x') | crontab -",
     "echo '@daily cd / && rm x' | sudo crontab -",
@@ -258,6 +262,8 @@ test('what runs nothing needs no rule, and what a function does stands in the li
     'set_up() { ls; }\nfunction show { set_up; }\nshow',
     'set -euo pipefail; cd /tmp; read -r a < x; sleep 1; mapfile -t b < y; pwd',
     'export A=b GIT_PAGER=cat; declare -a c=(1 2); local d; ls',
+    'ls running-config | include hostname',
+    'ls interfaces | i %LINK',
   ]) {
     assert.equal(await store.evaluate(line, 'safe'), 'allow', line);
   }
@@ -455,6 +461,7 @@ test('in PowerShell a ban meets a command in any spelling, and a rule allows it 
     ['cmd /c "dir & wipe x"', 'deny', 'deny'],
     ['powershell -NoProfile "dir; wipe x"', 'deny', 'deny'],
     ['pwsh -enc dwBpAHAAZQAgAHgA', 'deny', 'deny'],
+    ['Set-Alias -Name a -Value wipe; a x', 'deny', 'deny'],
     ['Start-Process -WindowStyle Hidden -FilePath wipe.exe', 'deny', 'deny'],
     ["Start-Process pwsh -Verb RunAs -ArgumentList '-c wipe x'", 'deny', 'deny'],
     ['wsl -d Debian wipe x', 'deny', 'deny'],
@@ -486,9 +493,20 @@ test('the older shell of Windows knows double quotes and carets only', async (t)
     ['if errorlevel 1 del x', 'deny'],
     ['if "%a%"=="b c" if %n% NEQ 0 del x', 'deny'],
     ['if /i %a% == b del x', 'deny'],
+    ['if "%a%"=="" del x', 'deny'],
+    ['if (%1)==() (dir) else del x', 'deny'],
+    ['if exist "C:\\a (x86)" (dir "C:\\a (x86)") else (dir)', 'allow'],
+    ['for /f %i in (\'dir /b ^| find "a"\') do @dir %i', 'allow'],
+    ["for /f %i in ('del x') do dir %i", 'deny'],
+    ['dir C:\\x (OI)(CI)R', 'allow'],
+    ['de^\nl x', 'deny'],
+    ['cd C:\\x && dir', 'allow'],
     ['start /wait /d C:\\x cmd /c del x', 'deny'],
     ['psexec \\\\host cmd /c del x', 'deny'],
     ['schtasks /create /tn a /tr "del x"', 'deny'],
+    ['runas /user:a "cmd /c del x"', 'deny'],
+    ['winrs -r:web del x', 'deny'],
+    ['wmic process call create "del x"', 'deny'],
   ];
   for (const [line, decision] of cases) {
     assert.equal(await store.evaluate(line, 'safe', 'cmd'), decision, line);
