@@ -1,5 +1,6 @@
 import { forEachChild, type ParsedScript, type SyntaxNode } from 'unbash';
 import { findTexts } from './findTexts.ts';
+import { findWrittenTexts } from './findWrittenTexts.ts';
 import { decidesWhatRuns, givenValues, IS_RUN } from './givenValues.ts';
 import { isHarmless } from './isHarmless.ts';
 import { runnersOf } from './runners.ts';
@@ -12,6 +13,8 @@ export interface LineCommand {
   meant: string[];
   /** What the command can read of the texts that stand in the line. */
   input: () => string[];
+  /** The same for a file that the line writes. */
+  readFile?: (file: string) => string[];
   /** Whether it needs no rule: it changes nothing, or is a function of the line, whose commands are found there. */
   isHarmless?: boolean;
 }
@@ -52,6 +55,7 @@ export function findCommands(script: ParsedScript, line: string): LineCommand[] 
         written: node === timed ? [texts, ['time', ...texts]] : [texts],
         meant,
         input: inputOf(node),
+        readFile: (file) => findWrittenTexts(script, file),
         isHarmless: isHarmless(meant) || functions.has(texts[0]!),
       });
     }

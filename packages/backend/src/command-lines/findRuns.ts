@@ -1,7 +1,7 @@
 import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import type { LineCommand } from './findCommands.ts';
-import { commandName, findInnerCommands, type InnerCommand } from './innerCommands.ts';
-import { findShellTexts } from './programTexts.ts';
+import { commandName, findInnerCommands, findScript, type InnerCommand } from './innerCommands.ts';
+import { findShellTexts, isInterpreter } from './programTexts.ts';
 import { readLine } from './readLine.ts';
 import type { Reader } from './runners.ts';
 import { sameCommands } from './sameCommands.ts';
@@ -56,6 +56,13 @@ export function findRuns(commands: readonly LineCommand[], tabSystem: LineSystem
         const forms = names.flatMap((other) => [run.with(0, other), texts.with(0, other)]);
         result[isGuess ? 'guesses' : 'forms'].push(...forms, ...sameCommands(run.with(0, name)));
         result.isKnown &&= !(isWindows ? OPEN_WINDOWS_NAME : OPEN_NAME).test(name);
+        const script = findScript(run);
+        for (const text of (script && command.readFile?.(script)) || []) {
+          textLeft -= text.length;
+          if (textLeft < 0) result.isKnown = false;
+          else if (isInterpreter(name)) result.guesses.push(...findStarted(text, tabSystem));
+          else result.forms.push(...findForms(text, tabSystem));
+        }
         for (const inner of findInnerCommands(run)) {
           const reader = typeof inner.run === 'string' ? inner.reader : system;
           follow({ ...inner, isGuess: isGuess || inner.isGuess }, input, reader);
@@ -83,7 +90,11 @@ export function findRuns(commands: readonly LineCommand[], tabSystem: LineSystem
 /** Each command that a program in another language may have a shell run. */
 function findStarted(program: string, tabSystem: LineSystem | undefined): string[][] {
   const shell = tabSystem === 'windows' ? 'cmd' : tabSystem;
-  return findShellTexts(program)
-    .flatMap((text) => findRuns(readLine(text, shell).commands, shell))
-    .flatMap(({ forms, guesses }) => [...forms, ...guesses]);
+  return findShellTexts(program).flatMap((text) => findForms(text, shell));
+}
+
+/** Each command of a text that a shell runs. */
+function findForms(text: string, system: LineSystem | undefined): string[][] {
+  const runs = findRuns(readLine(text, system).commands, system);
+  return runs.flatMap(({ forms, guesses }) => [...forms, ...guesses]);
 }

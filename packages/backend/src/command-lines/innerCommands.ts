@@ -56,11 +56,18 @@ export function findInnerCommands(words: readonly string[]): InnerCommand[] {
   return readsLines ? [...runs, { run: PRINTED, reader, isGuess: false, start: words.length }] : runs;
 }
 
+/** The file that the command runs as a script, if it has one. */
+export function findScript(words: readonly string[]): string | undefined {
+  const name = commandName(words);
+  if (!isShell(name) && !isInterpreter(name)) return words[0]!.includes('/') ? words[0] : undefined;
+  return words.slice(1)[findStart(words.slice(1), SHELL)];
+}
+
 /** Whether it runs the lines that it reads when it has nothing else to run. */
-function readsInput(name: string, [, ...words]: readonly string[]): boolean {
+function readsInput(name: string, words: readonly string[]): boolean {
   if (!isShell(name) && !isInterpreter(name)) return READS_LINES.test(name);
-  const script = words[findStart(words, SHELL)];
-  return !script || OPEN_FILE.test(script) || /^-\w*s/.test(words[0]!);
+  const script = findScript(words);
+  return !script || OPEN_FILE.test(script) || /^-\w*s/.test(words[1]!);
 }
 
 function findRun(words: readonly string[], runner: Runner): InnerCommand[] {

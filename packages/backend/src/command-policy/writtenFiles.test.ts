@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { CommandPolicyDecision } from '@tovrel/shared/tools/commandPolicy.ts';
 import { judgeLine } from './judgeLine.ts';
 
 /** What agents write to make a file and use it at once. */
@@ -117,4 +118,18 @@ test('a text that only goes into a file raises no question', () => {
   ]) {
     assert.notEqual(judgeLine(line, { ...rules, fallback: 'allow', os: undefined }), 'allow', line);
   }
+});
+
+test('a script that the line writes and runs is read like the line', () => {
+  const rules = { allowlist: [], denylist: ['reboot *'], asklist: [], nameCoversArguments: true };
+  const cases: [line: string, decision: CommandPolicyDecision][] = [
+    ["cat > /tmp/x.sh <<'E'\nset -e\nsudo reboot\nE\nchmod +x /tmp/x.sh && nohup /tmp/x.sh &", 'deny'],
+    ["cat > x.sh <<'E'\nreboot\nE\nsudo bash -x ./x.sh", 'deny'],
+    ["cat <<'E' | sudo tee x.sh > /dev/null\nreboot\nE\nsh x.sh", 'deny'],
+    ['echo reboot >> x; source x', 'deny'],
+    ["cat > x.py <<'E'\nimport os\nos.system('reboot')\nE\npython3 x.py", 'ask'],
+    ["cat > x.sh <<'E'\nreboot\nE\nchmod +x x.sh; cat x.sh; bash y.sh", 'allow'],
+  ];
+  for (const [line, decision] of cases)
+    assert.equal(judgeLine(line, { ...rules, fallback: 'allow', os: undefined }), decision, line);
 });
