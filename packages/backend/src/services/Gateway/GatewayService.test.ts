@@ -326,6 +326,7 @@ test('sessions are listed and opened from whatever is known of them', async (t) 
   sendEvent('viewed', { type: 'user_input', messageId: 'm', content: text, inputKind: 'normal' });
   uiHistory.renameSession('viewed', 'Disks');
   const created = await gateway.createSession();
+  await gateway.renameSession('deleted elsewhere', 'Renamed too late');
   const branch = await gateway.branchSessionFromMessage('viewed', 'm');
   assert.ok(branch.ok);
   assert.deepEqual(await gateway.branchSessionFromMessage('viewed', 'x'), {

@@ -29,7 +29,9 @@ interface SummarySources {
 export function buildSessionSummaries({ views, stored, contexts }: SummarySources): GatewaySessionSummary[] {
   const viewsById = new Map(views.map((view) => [view.id, view]));
   const storedById = new Map(stored.map((session) => [session.id, session]));
-  const ids = new Set([...viewsById.keys(), ...storedById.keys(), ...contexts.keys()]);
+  // A title alone is no session: somebody may have renamed what another client has deleted.
+  const written = views.filter(({ messagesCount }) => messagesCount > 0).map(({ id }) => id);
+  const ids = new Set([...written, ...storedById.keys(), ...contexts.keys()]);
   return [...ids]
     .map((id) => {
       const view = viewsById.get(id);
