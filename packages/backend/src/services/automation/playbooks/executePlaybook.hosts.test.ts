@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Playbook } from '@tovrel/shared/automation/automation.ts';
 import type { SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
+import { HOUR_MS } from '@tovrel/shared/util/durations.ts';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { findFreePort } from '@tovrel/testing/network/findFreePort.ts';
@@ -39,6 +40,18 @@ function holdClock(t: TestContext) {
   return async (ms: number) => t.mock.timers.tick(ms);
 }
 
+/** Pauses pass at once, and in each of them somebody sets the machine's clock forward. */
+function skipPauses(t: TestContext) {
+  let skippedMs = 0;
+  const runningMs = performance.now.bind(performance);
+  t.mock.method(performance, 'now', () => runningMs() + skippedMs);
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  return async (ms: number) => {
+    skippedMs += ms;
+    t.mock.timers.tick(HOUR_MS);
+  };
+}
+
 test('a health check asks until the status is right or its time is up, and a failed one unwinds', async (t) => {
   const statuses = [503, 503, 200];
   const asked: unknown[] = [];
@@ -49,14 +62,15 @@ test('a health check asks until the status is right or its time is up, and a fai
   t.after(() => service.close());
   await once(service, 'listening');
   const healthUrl = `http://127.0.0.1:${(service.address() as AddressInfo).port}/it's?a=1&b=2`;
-  const { run, trace } = await prepare(t, [], holdClock(t));
-  const check = step('', { kind: 'healthCheck', healthUrl, healthTimeoutSeconds: 20 });
+  const { run, trace } = await prepare(t, [], skipPauses(t));
+  const times = { healthTimeoutSeconds: 120, healthIntervalSeconds: 30 };
+  const check = step('', { kind: 'healthCheck', healthUrl, ...times });
   // The tab also shows what a server logs that an earlier step has started in the background.
   const logsRequests = step('curl() { echo "GET /"; command curl "$@"; }', { undo: 'printf undone > trace' });
   const { targets } = await run({ steps: [logsRequests, check, check] });
   assert.deepEqual(
     targets[0]!.steps.map(({ error }) => error),
-    [undefined, undefined, 'healthCheck failed: HTTP 500 != 200 after 20s'],
+    [undefined, undefined, 'healthCheck failed: HTTP 500 != 200 after 120s'],
   );
   assert.deepEqual(asked, Array(3 + 4).fill("/it's?a=1&b=2"));
   assert.equal(trace(), 'undone');

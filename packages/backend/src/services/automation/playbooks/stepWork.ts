@@ -80,12 +80,13 @@ async function checkHealth(current: StepRun): Promise<void> {
     healthTimeoutSeconds: timeout = DEFAULT_HEALTH_TIMEOUT_SECONDS,
     healthIntervalSeconds: interval = DEFAULT_HEALTH_INTERVAL_SECONDS,
   } = step;
-  const deadline = Date.now() + timeout * 1000;
+  // Not the time of day: where that is set forward, a release that is only starting would be undone.
+  const deadline = performance.now() + timeout * 1000;
   target.log(`${current.label} (healthCheck ${step.healthUrl})`);
   current.hasActed = true;
   let status = 0;
   let isHealthy = false;
-  while (!isHealthy && Date.now() < deadline) {
+  while (!isHealthy && performance.now() < deadline) {
     const { stdoutDelta } = await target.tab.run(probe);
     // A server that an earlier step has left in the background may log the request before it.
     status = Number(stdoutDelta.trim().split(/\s/).at(-1)) || 0;
