@@ -1,3 +1,5 @@
+import { hash } from 'node:crypto';
+
 export interface GatewayRateLimiterOptions {
   /** The most requests that a client can send in one burst. */
   capacity?: number;
@@ -24,6 +26,8 @@ interface TokenBucket {
 
 interface AuthTracker {
   failures: number;
+  /** Digests of the tokens that have counted among them. */
+  refusedTokens: Set<string>;
   lockedUntil: number;
 }
 
@@ -63,13 +67,20 @@ export class GatewayRateLimiter {
     return { allowed: false, remaining: 0, retryAfterMs, reason: 'rate-limited' };
   }
 
-  recordAuthFailure(clientKey: string): RateLimitDecision {
+  /**
+   * A token that was refused before counts no more: a page that goes on asking with an old one guesses nothing, and
+   * would shut out everybody else behind its address.
+   */
+  recordAuthFailure(clientKey: string, token?: string): RateLimitDecision {
     const now = this.#now();
     const tracker = this.#trackers.get(clientKey) ?? this.#startTracker(clientKey);
-    tracker.failures += 1;
+    const digest = token === undefined ? undefined : hash('sha256', token);
+    if (digest === undefined || !tracker.refusedTokens.has(digest)) tracker.failures += 1;
+    if (digest !== undefined) tracker.refusedTokens.add(digest);
     if (tracker.failures >= this.#authFailureLimit) {
       tracker.lockedUntil = now + this.#authLockoutMs;
       tracker.failures = 0;
+      tracker.refusedTokens.clear();
     }
     if (now < tracker.lockedUntil) {
       return { allowed: false, remaining: 0, retryAfterMs: tracker.lockedUntil - now, reason: 'locked-out' };
@@ -94,7 +105,7 @@ export class GatewayRateLimiter {
   #startTracker(clientKey: string): AuthTracker {
     const [oldest] = this.#trackers.keys();
     if (oldest !== undefined && this.#trackers.size >= MAX_REMEMBERED_CLIENTS) this.#trackers.delete(oldest);
-    const tracker = { failures: 0, lockedUntil: 0 };
+    const tracker = { failures: 0, refusedTokens: new Set<string>(), lockedUntil: 0 };
     this.#trackers.set(clientKey, tracker);
     return tracker;
   }
