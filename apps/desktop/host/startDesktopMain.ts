@@ -1,3 +1,4 @@
+import { claimStores } from '@tovrel/backend/runtimes/claimStores.ts';
 import { resolveHistoryStorageDir } from '@tovrel/backend/services/history/storagePaths.ts';
 import { ensurePrivateDirectory } from '@tovrel/backend/util/disk/ensurePrivateDirectory.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
@@ -25,6 +26,8 @@ export async function startDesktopMain(shell: DesktopShell, userDataDir: string)
   const storeDir = resolveHistoryStorageDir();
   // Where that fails, the stores say in the window what is wrong.
   log.attempt('Creating the store directory', undefined, () => ensurePrivateDirectory(storeDir));
+  if (!log.attempt('Claiming the store directory', true, () => claimStores(storeDir)))
+    throw new Error(`its data in ${storeDir} is in use by another Tovrel. End that one first.`);
   const barrier = new HistoryMigrationCoordinator(shell);
   barrier.registerHandlers();
   const stores = await openWindowStores(userDataDir, storeDir, shell.openPath);

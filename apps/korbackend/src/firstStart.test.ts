@@ -69,7 +69,7 @@ test('a taken port ends the start with one line, before anything is stored', asy
 test('a data directory or an address that cannot be used ends the start with one line that names its variable', async (t) => {
   const { dataDir } = await startServer(t);
   const cases: [NodeJS.ProcessEnv, RegExp][] = [
-    [{ KORBACKEND_DATA_DIR: dataDir }, /^.*in use by another Tovrel server\. KORBACKEND_DATA_DIR.*\n$/],
+    [{ KORBACKEND_DATA_DIR: dataDir }, /^.*in use by another Tovrel\. KORBACKEND_DATA_DIR.*\n$/],
     [
       { KORBACKEND_DATA_DIR: join(dataDir, 'settings.json', 'x') },
       /^.*cannot be written.*KORBACKEND_DATA_DIR.*\n$/,

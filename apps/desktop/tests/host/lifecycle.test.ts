@@ -12,6 +12,7 @@ import { requireDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { findFreePort } from '@tovrel/testing/network/findFreePort.ts';
 import { removeDirectory } from '@tovrel/testing/removeDirectory.ts';
+import { startServer } from '@tovrel/testing/startServer.ts';
 
 await requireDisplay();
 
@@ -54,6 +55,20 @@ for (const end of ['SIGINT', 'SIGTERM', 'SIGKILL', 'the death of its browser'] a
     assert.ok(terminals.some(({ id }) => id === 'kept-tab'));
   });
 }
+
+test('the window and a headless server keep out of each other’s data', async (t) => {
+  const { home } = await startDesktop(t);
+  await assert.rejects(startServer(t, { dataDir: home.userDataDir }), /is in use by another Tovrel/);
+
+  const { dataDir } = await startServer(t);
+  const other = new DesktopHome(':0');
+  t.after(() => other.remove());
+  const env = { ...other.environment, KORVASH_STORE_DIR: dataDir };
+  await assert.rejects(promisify(execFile)(process.execPath, [HOST_MAIN], { env }), {
+    code: 1,
+    stderr: /cannot open its window: .* is in use by another Tovrel/,
+  });
+});
 
 test('a browser profile that was locked under a former name of this machine opens', async (t) => {
   await startDesktop(t, {

@@ -7,7 +7,7 @@ import {
   resolveWsGatewayHost,
   type WsGatewayPolicy,
 } from '../../services/Gateway/websocket/gatewayPolicy.ts';
-import { lockUntilExit } from '../../util/lockUntilExit.ts';
+import { claimStores } from '../claimStores.ts';
 import { ensureDataDir, resolveDataDir } from './environment.ts';
 
 /** What SQLite needs to open the stores. It calls a full disk an I/O error. */
@@ -48,11 +48,11 @@ export function claimDataDir(): string {
     new StartRefusal(`The data directory ${dataDir} ${why}. KORBACKEND_DATA_DIR chooses another one.`);
   try {
     requireRoom(join(ensureDataDir(), 'room.tmp'));
-    if (lockUntilExit(join(dataDir, 'server.lock'))) return dataDir;
+    if (claimStores(dataDir)) return dataDir;
   } catch (error) {
     throw refuse(`cannot be written (${messageOf(error)})`);
   }
-  throw refuse('is in use by another Tovrel server');
+  throw refuse('is in use by another Tovrel');
 }
 
 function requireRoom(draftPath: string): void {
