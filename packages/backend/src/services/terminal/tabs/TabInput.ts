@@ -21,6 +21,9 @@ const UP_TO_INTERRUPT = /^[^\x03]*\x03+/;
  */
 const BUSY_MS = 50;
 
+/** How long the screen shows its colours swapped, as terminals do in place of a bell. */
+const FLASH_MS = 100;
+
 /** How long the emulator of a remote client may take to give the same answer as ours, and how many it may be behind. */
 const REPEATED_WITHIN_MS = 10_000;
 const REPEATED_ANSWERS = 50;
@@ -31,11 +34,13 @@ export class TabInput {
   readonly #backend: TerminalBackend;
   readonly #commands: TabCommands;
   readonly #events: TerminalEvents;
+  readonly #display: (text: string) => void;
   #held: string[] = [];
   #heldLength = 0;
   #isPaused = false;
   /** Whether keys wait for the line on which they were typed, or an interrupt until the shell has taken a command. */
   #isWaiting = false;
+  #isFlashing = false;
   #typedKeys = '';
   /** When the latest part of an unfinished line came to nothing because the connection was lost. */
   #lineLostAtMs = Number.NEGATIVE_INFINITY;
@@ -47,11 +52,13 @@ export class TabInput {
     backend: TerminalBackend,
     commands: TabCommands,
     events: TerminalEvents,
+    display: (text: string) => void,
   ) {
     this.#record = record;
     this.#backend = backend;
     this.#commands = commands;
     this.#events = events;
+    this.#display = display;
   }
 
   get begunLine(): BegunLine {
@@ -117,7 +124,9 @@ export class TabInput {
 
   #type(data: string): void {
     const interrupt = UP_TO_INTERRUPT.exec(data)?.[0];
-    const keys = this.#commands.shell.own.filterKeys(interrupt ?? data);
+    const typed = interrupt ?? data;
+    const keys = this.#commands.shell.own.filterKeys(typed);
+    if (keys !== typed) this.#flash();
     if (keys) {
       this.#typedKeys = typeOn(this.#begunKeys, keys);
       this.#commands.noteInput(keys);
@@ -127,6 +136,17 @@ export class TabInput {
     this.#hold(data.slice(interrupt.length));
     // Meanwhile a command may have been sent, which the next interrupt must not cut.
     void this.#wait(this.#commands.shell.own.untilPrompt(), (held) => this.send(held));
+  }
+
+  /** Tells whoever has typed that a key was not taken. */
+  #flash(): void {
+    if (this.#isFlashing) return;
+    this.#isFlashing = true;
+    this.#display('\x1b[?5h');
+    setTimeout(() => {
+      this.#isFlashing = false;
+      this.#display('\x1b[?5l');
+    }, FLASH_MS).unref();
   }
 
   async #wait(free: Promise<void>, pass: (held: string) => void): Promise<void> {

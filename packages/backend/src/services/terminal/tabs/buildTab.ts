@@ -42,16 +42,11 @@ export function buildTab(
   );
   if (list.look) screen.useLook(list.look);
   const ring = makeRingBuffer(MAX_BUFFER_SIZE);
-  const commands = new TabCommands(
-    record,
-    backend,
-    screen,
-    ring,
-    () => list.refreshMetadata(tab),
-    (text) => output.display(text),
-  );
+  const display = (text: string) => output.display(text);
+  const refresh = () => list.refreshMetadata(tab);
+  const commands = new TabCommands(record, backend, screen, ring, refresh, display);
   const output = new TabOutput(record, screen, ring, commands, events);
-  const input = new TabInput(record, backend, commands, events);
+  const input = new TabInput(record, backend, commands, events, display);
   const tab: TerminalTab = {
     record,
     config,
