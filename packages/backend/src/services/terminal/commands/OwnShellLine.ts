@@ -166,10 +166,10 @@ export class OwnShellLine {
     return { wireCommand, keys: `${keys}\n` };
   }
 
-  /** The keys to send. Behind a text no spare one is needed, and it would come back with that, as fish keeps whole lines. */
+  /** The keys to send. Behind a text no spare one is needed, and it would come back with that. */
   #takeLine(key: string): string {
     const { line, state } = this.#tab;
-    return (line.hasPendingText || state.language === 'fish' ? '' : SPARE_KEY) + key;
+    return (state.language === 'sh' && !line.hasPendingText ? SPARE_KEY : '') + key;
   }
 
   /** Puts what somebody had begun to type back on the line once the shell prompts, before what they have typed since. */

@@ -67,7 +67,8 @@ run_line() {
   $PRECMD
 }
 call() {
-  local READLINE_LINE=$_ble_edit_str
+  _ble_edit_ind=${'$'}{#_ble_edit_str}
+  local READLINE_LINE=$_ble_edit_str READLINE_POINT=$_ble_edit_ind
   if [[ $1 = -x ]]; then $2; _ble_edit_str=$READLINE_LINE; ble/textarea#render; else ble/widget/$2; fi
 }
 _ble_decode_hook() {
@@ -144,13 +145,22 @@ async function leaveHalfLines(
   }
 }
 
-async function typeNewLines({ home, run, shows, type, sendReturned }: Awaited<ReturnType<typeof openTab>>) {
+async function typeNewLines({
+  service,
+  home,
+  run,
+  shows,
+  type,
+  sendReturned,
+}: Awaited<ReturnType<typeof openTab>>) {
   // Before anybody can have seen that the first half is back.
   type('echo half ');
   await shows(/vm\$ echo half *(suggestion)?$/m);
   assert.deepEqual(await run('ls keep'), ['keep', 0]);
   type('rm keep\r');
   await shows(/^vm\$ echo half rm keep *$/m);
+  // A flash tells that the Enter was not taken.
+  await until(() => service.getBufferDelta('tab', 0).includes('\x1b[?5l'));
   type('\x03expr 40 + 2\r');
   await shows(/^vm\$ expr 40 \+ 2 *\n42$/m);
   assert.deepEqual(await run('ls keep'), ['keep', 0]);
@@ -166,6 +176,18 @@ async function typeNewLines({ home, run, shows, type, sendReturned }: Awaited<Re
   await command;
   await shows(/^vm\$ expr 40 \+ 3 *$/m);
   await sendReturned('', /^vm\$ expr 40 \+ 3 *\n43\nvm\$ echo half *$/m);
+}
+
+const LEFT = '\x1b[D';
+
+/** Whoever types on does so where they were. */
+async function typeInTheMiddle({ run, shows, type, sendReturned }: Awaited<ReturnType<typeof openTab>>) {
+  type(`echo 'ü[]'${LEFT}${LEFT}`);
+  await shows(/echo 'ü\[\]'/);
+  assert.deepEqual(await run('echo one'), ['one', 0]);
+  assert.deepEqual(await run('echo two'), ['two', 0]);
+  type('äx');
+  await sendReturned('', /^ü\[äx\]$/m);
 }
 
 for (const isRemote of [false, true]) {
@@ -205,6 +227,7 @@ for (const isRemote of [false, true]) {
     test(`${where}: half a line never runs, whenever its second half was sent off`, async (t) => {
       const tab = await openTab(t, shell, isRemote);
       await leaveHalfLines(tab, shell === 'zsh' ? ' # seen' : '');
+      await typeInTheMiddle(tab);
       await typeNewLines(tab);
     });
   }

@@ -63,10 +63,10 @@ for (const { title, ...place } of PLACES) {
     await until(() => /^PS .*> *$/m.test(screen()));
     // Behind the path of a test's home a line would go on in the next row.
     assert.deepEqual(await run('cd /'), ['', 0]);
-    await type('Write-Output victim-', /victim- *$/m);
+    await type('Write-Output victim-d\x1b[D', /victim-d *$/m);
     assert.deepEqual(await run('"agent"'), ['agent', 0]);
-    await until(() => /> Write-Output victim-\s*$/.test(screen()));
-    await sendReturned('saved', /^victim-saved$/m);
+    await until(() => /> Write-Output victim-d\s*$/.test(screen()));
+    await sendReturned('save', /^victim-saved$/m);
 
     await type('foreach ($i in 1..2) {\r', /^>> *$/m);
     await type('"in $i"', /^>> "in \$i" *$/m);

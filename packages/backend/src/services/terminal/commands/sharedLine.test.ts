@@ -386,6 +386,9 @@ for (const shell of ['fish', 'fish4']) {
     assert.deepEqual(await run('echo agent'), ['agent', 0]);
     await type('', /^agent\n(.*\n)*.*'one\n/m);
     await sendReturned("two'", /^one\ntwo\n/m);
+    await type("echo 'ü[]'\x1b[D\x1b[D", /'ü\[\]'/);
+    assert.deepEqual(await run('echo agent'), ['agent', 0]);
+    await sendReturned('äx', /^ü\[äx\]$/m);
     service.write('tab', "exec env PS1='me@vm:~$ ' bash-4.2 --norc\r");
     await type('', /^me@vm:~\$ *$/m);
     assert.deepEqual(await run('echo one\necho two'), ['one\ntwo', -1]);

@@ -3,8 +3,8 @@
 # What follows a begun line key, up to a tilde: where the prompt ends, a comma if the command can run as it stands, and the
 # command. Before 4.4 only the text that starts a group can tell that the command begins.
 __korvash_begin() {
-  __korvash_take "${READLINE_LINE-}"
-  [[ ${PS1-} != *__korvash_precmd* || -z $__korvash_text ]] || __korvash_hold_lines
+  __korvash_change_line __korvash_take
+  [[ ${PS1-} != *__korvash_precmd* || -z $__korvash_taken ]] || __korvash_hold_lines
   local column text
   IFS= builtin read -rs -t 10 -d '~' text
   column=${text%%[,;]*}
@@ -56,16 +56,22 @@ __korvash_announce() {
     "${__korvash_shown[__korvash_lines]-}" "$__korvash_shell" $((__korvash_lines + 1))
 }
 
+# Before 5.0 bash counts the bytes up to the cursor, and not the letters as ble.sh does.
+__korvash_change_line() {
+  ((BASH_VERSINFO[0] > 4)) || [[ -n ${BLE_ATTACHED-} ]] || local LC_ALL=C
+  local line=${READLINE_LINE-} point=${READLINE_POINT-0}
+  __korvash_before=${line:0:point} __korvash_behind=${line:point}
+  "$1"
+  READLINE_LINE=$__korvash_before$__korvash_behind READLINE_POINT=${#__korvash_before}
+}
+
 __korvash_ask() {
-  __korvash_take "${READLINE_LINE-}"
-  READLINE_LINE= READLINE_POINT=0
+  __korvash_change_line __korvash_take
   __korvash_answer
 }
 
 __korvash_give_back() {
-  __korvash_join "${READLINE_LINE-}"
-  # Some versions count bytes, of which a letter has up to four.
-  READLINE_LINE=$__korvash_text READLINE_POINT=$((4 * ${#__korvash_text}))
+  __korvash_change_line __korvash_join
   __korvash_accept_lines
   __korvash_holds=0
   __korvash_tell_back
@@ -225,7 +231,8 @@ __korvash_ble_take_byte() {
 
 # ble.sh draws and colours a line letter by letter, so the command only stands where the line was, as in plain bash.
 __korvash_ble_begin() {
-  __korvash_take "$_ble_edit_str"
+  local READLINE_LINE=$_ble_edit_str READLINE_POINT=$_ble_edit_ind
+  __korvash_change_line __korvash_take
   ble-edit/content/reset ''
   [[ -n $__korvash_sent ]] || return 0
   builtin printf -v __korvash_whole %b "${__korvash_sent#*[,;]}"

@@ -6,8 +6,9 @@ __korvash_shell=${__korvash_shell-$$$RANDOM}
 __korvash_lines=${__korvash_lines-0}
 # Whether the shell answers line keys, and whether it keeps the beginning of a line.
 __korvash_keys=1 __korvash_holds=0
-# What stands between that and a line that is begun before it has come back, and when it was taken.
-__korvash_between= __korvash_taken_at=0
+# What is kept of it, up to the cursor and from there on, what stands between that and a line that is begun before it has
+# come back, and when it was taken.
+__korvash_left= __korvash_right= __korvash_between= __korvash_taken_at=0
 
 # Reports a prompt, with the status of the command before it. Encoding a directory starts programs, so it happens only
 # when the directory has changed.
@@ -31,7 +32,7 @@ __korvash_encode() {
 # Answers a line key: what the shell reads next stands on an empty line.
 __korvash_answer() {
   builtin printf '\033]1337;korvash_line;s=%s;n=%s;h=%s\007' \
-    "$__korvash_shell" "$__korvash_lines" "$((${#__korvash_text} > 0))"
+    "$__korvash_shell" "$__korvash_lines" "$((${#__korvash_taken} > 0))"
 }
 
 # Tells that the kept line stands there again.
@@ -39,45 +40,50 @@ __korvash_tell_back() {
   builtin printf '\033]1337;korvash_back;s=%s;n=%s\007' "$__korvash_shell" "$__korvash_lines"
 }
 
-# Keeps a line that somebody has begun until the prompt after the next command.
+# Keeps the line that somebody has begun until the prompt after the next command. __korvash_before and __korvash_behind are
+# what stands at both sides of the cursor.
 __korvash_take() {
   __korvash_recall
-  [ -z "${1//[[:space:]]/}" ] || __korvash_text=$__korvash_text${__korvash_text:+$__korvash_between}$1
-  __korvash_between= __korvash_taken_at=$SECONDS
-  [ -z "$__korvash_text" ] || __korvash_taken=$__korvash_lines:$__korvash_text
+  if [ -n "${__korvash_before//[[:space:]]/}${__korvash_behind//[[:space:]]/}" ]; then
+    if [ -n "$__korvash_between" ]; then
+      __korvash_left=$__korvash_left$__korvash_right$__korvash_between __korvash_right=
+    fi
+    __korvash_left=$__korvash_left$__korvash_before __korvash_right=$__korvash_behind$__korvash_right
+  fi
+  __korvash_before= __korvash_behind= __korvash_between= __korvash_taken_at=$SECONDS
+  [ -z "$__korvash_left$__korvash_right" ] || __korvash_taken=$__korvash_lines
 }
 
 __korvash_recall() {
-  __korvash_text=
-  ! __korvash_keeps_line || __korvash_text=${__korvash_taken#*:}
+  __korvash_keeps_line || __korvash_left= __korvash_right= __korvash_between=
   __korvash_taken=
 }
 
 __korvash_keeps_line() {
   case ${__korvash_taken-} in
-    "$((__korvash_lines - 1))":* | "$__korvash_lines":*) return 0 ;;
+    "$((__korvash_lines - 1))" | "$__korvash_lines") return 0 ;;
   esac
   return 1
 }
 
-# Sets __korvash_text to the whole line: the kept half, and what has been typed since. Whoever has typed while a command ran
-# for longer has seen that their line is away, and means a new one: it stands alone, and the kept one comes back behind it.
+# Makes the line whole again: what has been typed since belongs at the cursor of the kept one. Whoever has typed while a
+# command ran for longer has seen that their line is away, and means a new one: it stands alone, and the kept one comes back
+# behind it.
 __korvash_join() {
-  local typed=$1
   __korvash_recall
   # Enter has only broken the line. A spare key may follow.
   while :; do
-    case $typed in
-      *$'\n') typed=${typed%?} ;;
-      *$'\n ') typed=${typed%??} ;;
+    case $__korvash_before in
+      *$'\n') __korvash_before=${__korvash_before%?} ;;
+      *$'\n ') __korvash_before=${__korvash_before%??} ;;
       *) break ;;
     esac
   done
-  if [ -n "${typed//[[:space:]]/}" ] && [ -n "$__korvash_text" ] && [ $((SECONDS - __korvash_taken_at > 1)) = 1 ]; then
-    __korvash_taken=$__korvash_lines:$__korvash_text
-    __korvash_text=$typed
+  if [ -n "${__korvash_before//[[:space:]]/}${__korvash_behind//[[:space:]]/}" ] &&
+    [ -n "$__korvash_left$__korvash_right" ] && [ $((SECONDS - __korvash_taken_at > 1)) = 1 ]; then
+    __korvash_taken=$__korvash_lines
     __korvash_between=$'\n'
   else
-    __korvash_text=$__korvash_text$typed
+    __korvash_before=$__korvash_left$__korvash_before __korvash_behind=$__korvash_behind$__korvash_right
   fi
 }

@@ -2,6 +2,9 @@
 
 set -g __korvash_shell $fish_pid(random 1000 32767)
 set -g __korvash_lines 0
+# What is kept of a line that somebody has begun, and where its cursor was.
+set -g __korvash_text
+set -g __korvash_text_point 0
 
 function __korvash_preexec --on-event fish_preexec
   set __korvash_lines (math $__korvash_lines + 1)
@@ -39,19 +42,39 @@ function __korvash_holds
   string length -q -- "$__korvash_text"; and echo 1; or echo 0
 end
 
-# Joins the lines of a command line with the line end at its end, which a command substitution would drop.
-function __korvash_join
-  set -g __korvash_line "$argv[1]"
-  for line in $argv[2..-1]
+# Reads what stands on the command line, and where its cursor is. Its lines are joined here, since a command substitution
+# would drop the line end at the end.
+function __korvash_read_line
+  set -l lines (commandline)
+  set -g __korvash_line "$lines[1]"
+  for line in $lines[2..-1]
     set __korvash_line "$__korvash_line"\n"$line"
   end
+  set -g __korvash_point (commandline -C)
+end
+
+# Puts the kept line there again, and what has been read at its cursor.
+function __korvash_join
+  commandline -r -- "$__korvash_text"
+  commandline -C $__korvash_text_point
+  commandline -i -- "$__korvash_line"
+  commandline -C (math $__korvash_text_point + $__korvash_point)
 end
 
 # Takes a line that somebody has begun off the command line, and keeps it.
 function __korvash_ask
-  __korvash_join (commandline)
-  string match -qr "\S" -- $__korvash_line; and set -g __korvash_text "$__korvash_text$__korvash_between$__korvash_line"
-  set -g __korvash_between
+  __korvash_read_line
+  if string match -qr "\S" -- $__korvash_line
+    if set -q __korvash_stands_alone
+      set __korvash_text "$__korvash_text"\n
+      set __korvash_text_point (string length -- $__korvash_text)
+    end
+    __korvash_join
+    __korvash_read_line
+    set __korvash_text $__korvash_line
+    set __korvash_text_point $__korvash_point
+  end
+  set -e __korvash_stands_alone
   commandline -r ""
   __korvash_accept_lines
   printf "\e]1337;korvash_line;s=%s;n=%s;h=%s\a" $__korvash_shell $__korvash_lines (__korvash_holds)
@@ -69,21 +92,22 @@ function __korvash_begin
   commandline -f execute
 end
 
-# Puts it back, before what has been typed since, where Enter has only broken the line. Whoever has typed while a command ran
+# Puts it back around what has been typed since, where Enter has only broken the line. Whoever has typed while a command ran
 # for longer has seen that their line is away, and means a new one: it stands alone, and the kept one comes back behind it.
 function __korvash_give_back
-  set -l lines (commandline)
-  while set -q lines[2]; and test -z "$lines[-1]"
-    set -e lines[-1]
-  end
-  __korvash_join $lines
+  __korvash_read_line
+  set __korvash_line (printf %s $__korvash_line | string collect)
+  set -l length (string length -- "$__korvash_line")
+  test $__korvash_point -le $length; or set __korvash_point $length
   if string length -q -- "$__korvash_text"; and string match -qr "\S" -- $__korvash_line; and test "$CMD_DURATION" -gt 1000
-    set -g __korvash_between \n
     commandline -r -- $__korvash_line
+    commandline -C $__korvash_point
+    set -g __korvash_stands_alone
   else
-    commandline -r -- "$__korvash_text$__korvash_line"
-    set -g __korvash_text
-    set -g __korvash_between
+    __korvash_join
+    set __korvash_text
+    set __korvash_text_point 0
+    set -e __korvash_stands_alone
   end
   __korvash_accept_lines
   printf "\e]1337;korvash_back;s=%s;n=%s\a" $__korvash_shell $__korvash_lines

@@ -1,26 +1,28 @@
 # The hooks of PowerShell, in words that Windows PowerShell 5.1 knows. They travel on a command line, of which cmd.exe takes
-# 8191 letters, and encoding makes nearly three of each letter here. What is left of them below has short names for that.
+# 8191 letters, and encoding makes nearly three of each letter here. What is left of them below has short names for that: "r"
+# is the line editor, "h" what is held of a line that somebody has begun, "x" the cursor in it, and "t" whether the prompt has
+# been told.
 & {
   $global:__korvash = $k = @{
-    id = "$PID$(Get-Random 9999)"; n = 0; held = ''; editor = 'Microsoft.PowerShell.PSConsoleReadLine' -as [type]
+    id = "$PID$(Get-Random 9999)"; n = 0; h = ''; r = 'Microsoft.PowerShell.PSConsoleReadLine' -as [type]
   }
   # By which the line editor reads its keys. It is not public, but has always been there.
-  if ($k.editor) { $k.key = $k.editor.GetMethod('ReadKey', [Reflection.BindingFlags]'NonPublic,Static', $null, [Type[]]@(), $null) }
+  if ($k.r) { $k.key = $k.r.GetMethod('ReadKey', 'NonPublic,Static', $null, @(), $null) }
 
   # Past the host, which would write it into a transcript.
   $k.say = { [Console]::Write("$([char]27)]1337;korvash_$($args[0]);s=$($k.id);n=$($k.n);$($args[1])$([char]7)") }
 
   # Reports a prompt once. Its directory goes ahead, in parts, since Windows 10 drops a report of more than 256 letters.
   $k.tell = {
-    if ($k.told) { return }
-    $k.told = $function:PSConsoleHostReadLine
-    if (!$k.told) { $k.n++ }
+    if ($k.t) { return }
+    $k.t = $function:PSConsoleHostReadLine
+    if (!$k.t) { $k.n++ }
     $to64 = { [Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes($args[0])) }
     $text = ''
     if (!$k.at) { $text = "home_b64=$(& $to64 $HOME);" }
     if ($k.at -ne $PWD.Path) { $k.at = $PWD.Path; $text += "cwd_b64=$(& $to64 $k.at)" }
     for ($i = 0; $i -lt $text.Length; $i += 150) { & $k.say path $text.Substring($i, [Math]::Min(150, $text.Length - $i)) }
-    & $k.say precmd "ec=$($args[0]);k=$(+($k.told -and $k.key));h=$(+!!$k.held);l=powershell"
+    & $k.say precmd "ec=$($args[0]);k=$(+($k.t -and $k.key));h=$(+!!$k.h);l=powershell"
   }
 
   # What the next command finds. Prompts leave errors and exit codes of their own.
@@ -48,22 +50,25 @@
     param($key)
     Set-StrictMode -Off
     $k = $__korvash
-    $r = $k.editor
+    $r = $k.r
     $line = $at = $e = $null
+    if (!$k.h) { $k.x = 0 }
     $r::GetBufferState([ref]$line, [ref]$at)
     if ($line) { $r::Delete(0, $line.Length) }
-    $k.held += $line
-    if (!$k.held.Trim()) { $k.held = '' }
+    $k.h = $k.h.Insert($k.x, $line)
+    $k.x += $at
     if ($key.KeyChar -eq 'r') {
-      if ($k.held) { $r::Insert($k.held) }
-      $k.held = ''
+      $r::Insert($k.h)
+      $r::SetCursorPosition($k.x)
+      $k.h = ''
       & $k.say back
       return
     }
+    if (!$k.h.Trim()) { $k.h = '' }
     $k.run = $key.KeyChar -eq 'l'
     $text = ''
     while ($k.run -and ($c = $k.key.Invoke($null, @()).KeyChar) -ne '~') { $text += $c }
-    & $k.say line "h=$(+!!$k.held)"
+    & $k.say line "h=$(+!!$k.h)"
     if (!$k.run) { return }
     $text = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String($text))
     $null = [Management.Automation.Language.Parser]::ParseInput($text, [ref]$null, [ref]$e)
@@ -82,14 +87,14 @@
     if ($k.key) {
       $keys = 'F12,h', 'F12,l', 'F12,r'
       Set-PSReadLineKeyHandler $keys -ScriptBlock $k.keys
-      if ($k.editor::GetOptions().EditMode -eq 'Vi') { Set-PSReadLineKeyHandler $keys -ScriptBlock $k.keys -ViMode Command }
+      if ($k.r::GetOptions().EditMode -eq 'Vi') { Set-PSReadLineKeyHandler $keys -ScriptBlock $k.keys -ViMode Command }
     }
     & $k.say edit "r=$($k.rows)"
     $line = & $function:PSConsoleHostReadLine
-    $k.told = 0
+    $k.t = 0
     if ($line.Trim()) {
       # The second half of a line must not run without the first.
-      if ($k.held -and !$k.run) { $k.held += $line; return '' }
+      if ($k.h -and !$k.run) { $k.h = $k.h.Insert($k.x, $line); $k.x += $line.Length; return '' }
       $k.n++
       & $k.say preexec
     }

@@ -29,15 +29,16 @@ __korvash_stay_in_front() {
 
 # Takes the line away and leaves vi's command mode.
 __korvash_ask() {
-  __korvash_take "$BUFFER"
-  __korvash_set_line ''
+  __korvash_change_line __korvash_take
   zle -K main
   __korvash_answer
 }
 
 # Plugins show a suggestion behind the line, which belongs to the one that stood there.
-__korvash_set_line() {
-  BUFFER=$1 CURSOR=${#1} POSTDISPLAY=
+__korvash_change_line() {
+  __korvash_before=$LBUFFER __korvash_behind=$RBUFFER
+  $1
+  LBUFFER=$__korvash_before RBUFFER=$__korvash_behind POSTDISPLAY=
   region_highlight=()
 }
 
@@ -117,8 +118,7 @@ __korvash_unset() {
 }
 
 __korvash_give_back() {
-  __korvash_join "$BUFFER"
-  __korvash_set_line "$__korvash_text"
+  __korvash_change_line __korvash_join
   __korvash_accept_lines
   __korvash_tell_back
   # Plugins colour the line behind each widget of zsh's own.
