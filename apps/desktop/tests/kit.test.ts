@@ -211,6 +211,26 @@ test('a question that has just come up or moved takes no answer, but Tab and Esc
   await hasFocus(button('More'));
 });
 
+test('a press on a question counts by when it was made, however late a busy page hears of it', async (t) => {
+  const { page, button, press } = await openGallery(t);
+  const early = await page.evaluateHandle(() => new MouseEvent('click', { bubbles: true, cancelable: true }));
+  await button('More').press('Enter');
+  await press('ArrowUp', 'Enter');
+  const confirm = button('Overwrite and Paste');
+  const isStillAsked = await confirm.evaluate(async (button, early) => {
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+    const end = performance.now() + 600;
+    while (performance.now() < end);
+    button.dispatchEvent(early);
+    await Promise.resolve();
+    const { isConnected } = button;
+    (button as HTMLElement).click();
+    return isConnected;
+  }, early);
+  assert.ok(isStillAsked);
+  await confirm.waitFor({ state: 'detached' });
+});
+
 test('a key in a layer reaches the window, but not the panel that opened the layer', async (t) => {
   const { page, button, press } = await openGallery(t);
   await button('More').click();

@@ -1,5 +1,6 @@
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { type KeyboardEvent, type SyntheticEvent, useLayoutEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
 
 /**
  * How long a question stands before it can be answered. One that comes up by itself finds the user busy with something
@@ -44,7 +45,8 @@ export function useQuestion(kind: keyof typeof WAITS_MS, text: string) {
 class QuestionWait {
   readonly #lengthMs: number;
   readonly #tell: (isReady: boolean) => void;
-  #isOver = false;
+  /** When the browser has drawn it where it stands, by the clock of the input events. */
+  #standsSinceMs = Number.POSITIVE_INFINITY;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #element: HTMLElement | null = null;
   #box = new DOMRect();
@@ -59,8 +61,7 @@ class QuestionWait {
   readonly follow = (element: HTMLElement | null) => {
     if (!element) return;
     this.#element = element;
-    this.#isInSight = false;
-    this.#observe();
+    this.begin();
     const forget = uncoverings.add(this.begin);
     return () => {
       forget();
@@ -71,34 +72,42 @@ class QuestionWait {
   };
 
   readonly refuseEarlyClick = (event: SyntheticEvent): void => {
-    // The browser tells of a movement only after it has drawn it.
-    if (this.#hasMoved()) this.#beginHere();
-    if (this.#isOver) return;
+    if (this.#hears(event)) return;
     event.preventDefault();
     event.stopPropagation();
   };
 
   readonly refuseEarlyKey = (event: KeyboardEvent): void => {
     // Who types at a question has not seen it come, and goes on typing.
-    const isTyped = event.key.length === 1 || (event.key === 'Enter' && !this.#isOver);
+    const isTyped = event.key.length === 1 || (event.key === 'Enter' && !this.#hears(event));
     if (isTyped && event.target === event.currentTarget) this.begin();
-    if (!this.#isOver && ANSWERING_KEYS.includes(event.key)) event.preventDefault();
+    if (ANSWERING_KEYS.includes(event.key) && !this.#hears(event)) event.preventDefault();
   };
 
   readonly begin = (): void => {
-    this.#set(false);
-    clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => this.#set(true), this.#lengthMs);
+    if (!this.#element) return;
+    this.#standsSince(Number.POSITIVE_INFINITY);
+    this.#isInSight = false;
+    this.#observe();
   };
 
-  #beginHere(): void {
-    this.begin();
-    this.#observe();
+  #standsSince(timeMs: number): void {
+    this.#standsSinceMs = timeMs;
+    this.#tell(false);
+    clearTimeout(this.#timer);
+    if (timeMs === Number.POSITIVE_INFINITY) return;
+    this.#timer = setTimeout(() => this.#tell(true), timeMs + this.#lengthMs - performance.now());
   }
 
-  #set(isOver: boolean): void {
-    this.#isOver = isOver;
-    this.#tell(isOver);
+  /** Whether the question had stood long enough when the user pressed. A busy page hears of both late, and in any order. */
+  #hears({ timeStamp }: SyntheticEvent): boolean {
+    this.#check(this.#observer?.takeRecords() ?? []);
+    // The browser tells of a movement only after it has drawn it.
+    if (this.#hasMoved()) this.begin();
+    const isHeard = timeStamp - this.#standsSinceMs >= this.#lengthMs;
+    // The buttons may be deaf still, and the press is about to reach them.
+    if (isHeard) flushSync(() => this.#tell(true));
+    return isHeard;
   }
 
   #hasMoved(): boolean {
@@ -118,9 +127,17 @@ class QuestionWait {
   }
 
   readonly #check = (entries: IntersectionObserverEntry[]): void => {
-    const { isIntersecting } = entries.at(-1)!;
-    if (isIntersecting === this.#isInSight && !this.#hasMoved()) return;
+    const latest = entries.at(-1);
+    if (!latest) return;
+    if (this.#hasMoved()) {
+      this.begin();
+      return;
+    }
+    const { isIntersecting, time } = latest;
+    const isNew = isIntersecting !== this.#isInSight;
+    if (isNew || this.#standsSinceMs === Number.POSITIVE_INFINITY) this.#standsSince(time);
+    if (!isNew) return;
     this.#isInSight = isIntersecting;
-    this.#beginHere();
+    this.#observe();
   };
 }
