@@ -231,7 +231,9 @@ describe('automation on a running server', { concurrency: 3, timeout: 600_000 },
       await nats.kill();
     }
     assert.match(await nodes[1].call('manage_change', { action: 'list' }), /\[planned\] "p"/);
-    for (const { server } of nodes)
+    for (const { server } of nodes) {
+      await server.printed('NATS mesh joined.');
       assert.match(server.output(), /NATS mesh unavailable: .*NATS mesh joined\./s);
+    }
   });
 });

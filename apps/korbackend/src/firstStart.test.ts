@@ -37,7 +37,7 @@ test('a key that comes with the second start goes to the address that comes with
   await server.stop();
 
   const corrected = await startServer(t, { dataDir, env: { ...env, KORBACKEND_API_KEY: 'another' } });
-  await corrected.stop();
+  await corrected.printed('Ignored: KORBACKEND_API_KEY.');
   assert.match(corrected.output(), /Ignored: KORBACKEND_API_KEY\. .*settings\.json/);
 });
 

@@ -31,7 +31,8 @@ export async function startServer(
   { dataDir = temporaryDirectory(t), env = {} }: { dataDir?: string; env?: NodeJS.ProcessEnv } = {},
 ): Promise<StartedServer> {
   const port = await findFreePort();
-  const child = spawn(process.execPath, [...HOST_FLAGS, MAIN], {
+  // By one pipe the output comes in the order in which it was written, warnings included.
+  const child = spawn('/bin/sh', ['-c', 'exec "$@" 2>&1', 'sh', process.execPath, ...HOST_FLAGS, MAIN], {
     cwd: dataDir,
     env: {
       PATH: process.env.PATH,
@@ -51,12 +52,10 @@ export async function startServer(
   });
   let output = '';
   const started = new Promise<void>((resolve) => {
-    for (const stream of [child.stdout, child.stderr]) {
-      stream.setEncoding('utf8').on('data', (text: string) => {
-        output += text;
-        if (IS_STARTED.test(output)) resolve();
-      });
-    }
+    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+      output += text;
+      if (IS_STARTED.test(output)) resolve();
+    });
   });
   const exitedEarly = exited.then(([code]) => {
     throw new Error(`The server has ended with code ${code} at its start:\n${output}`);
