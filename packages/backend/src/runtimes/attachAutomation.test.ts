@@ -480,7 +480,11 @@ test("a tab's own metrics fire a threshold once a cooldown; a gated playbook is 
     await call('manage_trigger', { ...threshold, ...fields });
   }
   const { resourceMonitorService: monitor } = host.services;
-  const snapshot = await monitor.collectSnapshot(await host.openTab(directory));
+  const tab = await host.openTab(directory);
+  const snapshot = await waitFor('a sample that a busy machine has not broken off', async () => {
+    const sample = await monitor.collectSnapshot(tab);
+    return sample.memory && sample;
+  });
   const fires = () => automation.triggerEngine.listFires().toReversed();
   for (let round = 0; round < 2; round++) {
     monitor.emitSnapshot('monitor:snapshot', snapshot);

@@ -388,7 +388,7 @@ test('keys that leave a program are no begun line of the shell within the shell'
   await type('bash --norc\r', /bash-.*[$#] $/m);
   await run("PS1='inner$ '; show() { printf '\\e[?1049h'; read -rsn 2 keys; printf '%s\\e[?1049l' $keys; }");
   for (const [program, started, keys, left] of [
-    ['sleep 60', /sleep 60\n/, 'ahead\x1a', /Stopped.*\ninner\$ $/m],
+    ["sh -c 'echo begun; exec sleep 60'", /^begun$/m, 'ahead\x1a', /Stopped.*\ninner\$ $/m],
     ['show', /^\s*$/, 'ZZ', /show\ninner\$ $/m],
     ["PS1='deeper$ ' sh", /^deeper\$ $/m, '\x04', /^deeper\$ \n?inner\$ $/m],
   ] as const) {
