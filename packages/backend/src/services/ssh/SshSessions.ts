@@ -2,7 +2,6 @@ import type { SFTPWrapper } from 'ssh2';
 import { SSH_PORT } from '../terminal/terminalConnectionSupport.ts';
 import type { SshSession } from './SshSession.ts';
 import { normalizeRemotePath } from './sftp/remotePaths.ts';
-import type { SharedSftp } from './sftp/SharedSftp.ts';
 import type { DedicatedChannel } from './sftp/TransferChannels.ts';
 
 /** The live sessions by tab id, and what file operations need of them. */
@@ -27,19 +26,14 @@ export class SshSessions {
 
   /** The channel that all file operations of the tab share. */
   async getSftp(ptyId: string): Promise<SFTPWrapper> {
-    return this.#sharedSftp(ptyId).get();
+    const session = this.#sessions.get(ptyId);
+    if (!session) throw new Error(`SSH session ${ptyId} not found`);
+    return session.sftp.get();
   }
 
   /** That channel, with a path as the server reads it. */
-  async reach(ptyId: string, path: string): Promise<{ shared: SharedSftp; sftp: SFTPWrapper; path: string }> {
-    const shared = this.#sharedSftp(ptyId);
-    return { shared, sftp: await shared.get(), path: this.normalizePath(ptyId, path) };
-  }
-
-  #sharedSftp(ptyId: string): SharedSftp {
-    const session = this.#sessions.get(ptyId);
-    if (!session) throw new Error(`SSH session ${ptyId} not found`);
-    return session.sftp;
+  async reach(ptyId: string, path: string): Promise<{ sftp: SFTPWrapper; path: string }> {
+    return { sftp: await this.getSftp(ptyId), path: this.normalizePath(ptyId, path) };
   }
 
   /** A path as the SFTP server of the tab's machine reads it. */

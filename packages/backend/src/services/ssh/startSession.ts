@@ -21,7 +21,7 @@ import { readCredentials, type SshCredentials } from './connection/sshCredential
 import { buildConnectSocketIfNeeded } from './connection/sshTransport.ts';
 import { detectRemoteOs } from './remoteSystem.ts';
 import type { SshSession } from './SshSession.ts';
-import { NO_ANSWER } from './sftp/SharedSftp.ts';
+import { NO_ANSWER } from './sftp/AnswerWatch.ts';
 import { openShellChannel } from './shell/openShellChannel.ts';
 import { ShellStart } from './shell/ShellStart.ts';
 import { bootstrapWindowsSession } from './shell/windowsBootstrap.ts';

@@ -4,9 +4,11 @@ import { randomBytes } from 'node:crypto';
 import {
   chmodSync,
   chownSync,
+  closeSync,
   linkSync,
   lstatSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -17,6 +19,7 @@ import {
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
 import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
@@ -91,6 +94,43 @@ test('a server that hangs over one directory, as over a dead mount, serves the o
   await assert.rejects(listing, /The server did not answer/);
   t.mock.timers.reset();
   assert.ok((await backend.listDirectory(tab.id, home)).length > 0);
+});
+
+test('a path over which a server hangs costs no more than two of its sessions, until it answers', async (t) => {
+  const hanging = await startSshServer({ config: ['MaxSessions 4'] });
+  t.after(() => hanging.close());
+  const tab = await openSshTab(t, backend, hanging);
+  await tab.until(/korvash_precmd/);
+  const directory = temporaryDirectory(t);
+  const pipe = join(directory, 'pipe');
+  execFileSync('mkfifo', [pipe]);
+  // The server waits for a writer as it would for a file server that has gone.
+  const read = () => backend.readFileChunk(tab.id, pipe, 0, 1, { totalSizeHint: 1 });
+  const list = async () => (await backend.listDirectory(tab.id, directory)).map(({ name }) => name);
+
+  for (let channel = 1; channel <= 2; channel++) {
+    assert.deepEqual(await list(), ['pipe']);
+    // Behind its answer no other one is due, whose real time limit could not be lifted while the clock is a stand-in.
+    await backend.statFile(tab.id, directory);
+    t.mock.timers.enable({ apis: ['setTimeout'] });
+    const reading = read();
+    await nextTurn();
+    t.mock.timers.tick(60_000);
+    await assert.rejects(reading, new Error('The server did not answer'));
+    t.mock.timers.reset();
+  }
+  await assert.rejects(read(), new Error(`The server did not answer before, and still hangs over ${pipe}`));
+  assert.deepEqual(await list(), ['pipe']);
+
+  const writer = openSync(pipe, 'r+');
+  t.after(() => closeSync(writer));
+  await waitFor('the server to serve the path again', async () => {
+    const failure = await read().then(
+      () => '',
+      ({ message }) => message,
+    );
+    return !failure.includes('hangs');
+  });
 });
 
 test('each request that a lost line leaves open fails with its own path alone', async (t) => {

@@ -35,7 +35,6 @@ import {
   sftpLstat,
   sftpMkdir,
   sftpOpen,
-  sftpOpendir,
   sftpReaddir,
   sftpRealpath,
   sftpRename,
@@ -58,9 +57,9 @@ export class SftpFiles {
   }
 
   async statFile(ptyId: string, rawPath: string): Promise<FileStat> {
-    const { shared, sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     try {
-      return toFileStat(await shared.untilAnswered(sftp, sftpStat(sftp, path)));
+      return toFileStat(await sftpStat(sftp, path));
     } catch (error) {
       if (isNoSuchFile(error)) return { exists: false, isDirectory: false };
       throw error;
@@ -68,18 +67,17 @@ export class SftpFiles {
   }
 
   async realPath(ptyId: string, rawPath: string): Promise<string> {
-    const { shared, sftp, path } = await this.#sessions.reach(ptyId, rawPath);
-    const realPath = await shared.untilAnswered(sftp, sftpRealpath(sftp, path));
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    const realPath = await sftpRealpath(sftp, path);
     return this.#sessions.normalizePath(ptyId, realPath);
   }
 
   async listDirectory(ptyId: string, rawPath: string): Promise<FileSystemEntry[]> {
-    const { shared, sftp, path } = await this.#sessions.reach(ptyId, rawPath);
+    const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     const directory = isAbsoluteRemotePath(path)
       ? path
       : this.#sessions.normalizePath(ptyId, await sftpRealpath(sftp, path));
-    const opening = shared.untilAnswered(sftp, sftpOpendir(sftp, directory));
-    const items = await sftpReaddir(sftp, directory, opening).catch((error) => {
+    const items = await sftpReaddir(sftp, directory).catch((error) => {
       throw new Error(`Failed to list remote directory "${directory}": ${formatSftpError(error)}`);
     });
     return sortFileSystemEntries(

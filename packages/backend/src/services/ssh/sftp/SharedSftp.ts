@@ -3,11 +3,7 @@ import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, SFTPWrapper } from 'ssh2';
 import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
-
-export const NO_ANSWER = 'The server did not answer';
-
-/** On a slow line the answer may stand behind megabytes of a transfer. */
-const ANSWER_LIMIT_MS = 60_000;
+import { AnswerWatch, type HungQuestions, NO_ANSWER } from './AnswerWatch.ts';
 
 /** How the library reads a text that stands where a packet should begin. */
 const TEXT_AS_LENGTH = /^Packet length \d+ exceeds/;
@@ -54,10 +50,12 @@ interface SftpServer {
 export class SharedSftp {
   readonly opened = new Listeners<[SFTPWrapper]>();
   readonly #sessionId: string;
+  readonly #hung: HungQuestions = new Set();
   #opening: Promise<SFTPWrapper> | undefined;
   #server: SftpServer | undefined;
   #channel: SFTPWrapper | undefined;
   #failure: string | undefined;
+  #hasServed = false;
 
   constructor(sessionId: string) {
     this.#sessionId = sessionId;
@@ -89,6 +87,10 @@ export class SharedSftp {
     const opened = openSftpChannel(client, 'Failed to initialize SFTP').then((channel) =>
       this.#take(channel),
     );
+    // One that has served files refuses a channel only while all its sessions are taken.
+    opened.catch(() => {
+      if (this.#hasServed) this.#opening = undefined;
+    });
     try {
       return await withTimeLimit(opened, openingLimitMs, NO_ANSWER);
     } catch (error) {
@@ -99,11 +101,13 @@ export class SharedSftp {
 
   #take(channel: SFTPWrapper): SFTPWrapper {
     this.#failure = undefined;
+    this.#hasServed = true;
     this.#opening = Promise.resolve(channel);
     this.#channel = channel;
-    this.opened.notify(channel);
     // A server may end the channel alone.
     channel.once('close', () => this.#leave(channel));
+    AnswerWatch.start(channel, this.#hung, () => this.#leave(channel));
+    this.opened.notify(channel);
     return channel;
   }
 
@@ -114,17 +118,6 @@ export class SharedSftp {
     this.#channel = undefined;
   }
 
-  /**
-   * Waits for an answer on the channel, but not for ever. A server that hangs over a path, as on a dead network mount,
-   * answers nothing that comes after it either, so the channel is left.
-   */
-  async untilAnswered<T>(channel: SFTPWrapper, answer: Promise<T>): Promise<T> {
-    return withTimeLimit(answer, ANSWER_LIMIT_MS, NO_ANSWER).catch((error) => {
-      if (messageOf(error) === NO_ANSWER) this.#leave(channel);
-      throw error;
-    });
-  }
-
   /** Asks a server that has refused the channel for no other one. */
   leave(): void {
     if (this.#failure !== undefined) this.#server = undefined;
@@ -133,7 +126,7 @@ export class SharedSftp {
   /** The channel, or a failure that says why there is none. */
   async get(): Promise<SFTPWrapper> {
     if (!this.#server) throw new Error('This device has no files.');
-    if (this.#failure === undefined) {
+    if (this.#failure === undefined || this.#hasServed) {
       const channel = await this.#whenOpen(this.#server).catch(() => undefined);
       if (channel) return channel;
     }

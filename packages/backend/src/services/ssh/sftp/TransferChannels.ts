@@ -1,6 +1,7 @@
 import type { Client, SFTPWrapper } from 'ssh2';
 import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
-import { NO_ANSWER, openSftpChannel, type SharedSftp } from './SharedSftp.ts';
+import { NO_ANSWER } from './AnswerWatch.ts';
+import { openSftpChannel, type SharedSftp } from './SharedSftp.ts';
 
 /** Servers allow ten sessions a connection by default; the shell, the file panel and probes need theirs. */
 const MAX_CHANNELS = 5;

@@ -1,4 +1,5 @@
 import type { FileEntry, SFTPWrapper, Stats } from 'ssh2';
+import { untilAnswered } from './AnswerWatch.ts';
 
 /** Open flags of SFTP version 3, combined as this backend uses them. */
 export const SFTP_OPEN = {
@@ -21,22 +22,34 @@ const LISTING_REQUESTS_AT_ONCE = 8;
 
 type Done<T> = (error: Error | null | undefined, result: T) => void;
 
-/** Servers say what went wrong, but not with which path. A lost connection fails all requests with one error. */
-function request<T>(start: (done: Done<T>) => void, path?: string): Promise<T> {
-  return new Promise((resolve, reject) => {
-    start((error, result) => {
-      if (!error) return resolve(result);
-      reject(path === undefined ? error : Object.assign(new Error(`${error.message}: ${path}`), error));
+/**
+ * Servers say what went wrong, but not with which path. A lost connection fails all requests with one error. `place` is
+ * where a server may hang, also when its failure says enough without the path.
+ */
+function request<T>(
+  sftp: SFTPWrapper,
+  start: (done: Done<T>) => void,
+  path?: string,
+  place = path,
+): Promise<T> {
+  const send = () =>
+    new Promise<T>((resolve, reject) => {
+      start((error, result) => {
+        if (!error) return resolve(result);
+        reject(path === undefined ? error : Object.assign(new Error(`${error.message}: ${path}`), error));
+      });
     });
-  });
+  return untilAnswered(sftp, send, place);
 }
 
 async function requestValue<T>(
+  sftp: SFTPWrapper,
   start: (done: Done<T>) => void,
   failure: string,
   path?: string,
+  place = path,
 ): Promise<NonNullable<T>> {
-  const result = await request(start, path);
+  const result = await request(sftp, start, path, place);
   if (!result) throw new Error(failure);
   return result;
 }
@@ -48,6 +61,7 @@ export function sftpOpen(
   attributes: { mode?: number } = {},
 ): Promise<Buffer> {
   return requestValue(
+    sftp,
     (done) => sftp.open(path, flags, attributes, done),
     `Failed to open path: ${path}`,
     path,
@@ -55,7 +69,7 @@ export function sftpOpen(
 }
 
 export function sftpClose(sftp: SFTPWrapper, handle: Buffer): Promise<void> {
-  return request<void>((done) => sftp.close(handle, (error) => done(error)));
+  return request<void>(sftp, (done) => sftp.close(handle, (error) => done(error)));
 }
 
 /** Answers the bytes read: fewer at the end of the file, none past it. */
@@ -67,7 +81,7 @@ export function sftpReadDirect(
   length: number,
   position: number,
 ): Promise<number> {
-  return request((done) => sftp.read(handle, buffer, offset, length, position, done));
+  return request(sftp, (done) => sftp.read(handle, buffer, offset, length, position, done));
 }
 
 export function sftpWrite(
@@ -78,7 +92,7 @@ export function sftpWrite(
   length: number,
   position: number,
 ): Promise<void> {
-  const writing = request<void>((done) =>
+  const writing = request<void>(sftp, (done) =>
     sftp.write(handle, buffer, offset, length, position, (error) => done(error)),
   );
   return writing.catch((error) => {
@@ -89,29 +103,31 @@ export function sftpWrite(
 }
 
 export function sftpStat(sftp: SFTPWrapper, path: string): Promise<Stats> {
-  return requestValue((done) => sftp.stat(path, done), `Failed to stat path: ${path}`, path);
+  return requestValue(sftp, (done) => sftp.stat(path, done), `Failed to stat path: ${path}`, path);
 }
 
 export function sftpLstat(sftp: SFTPWrapper, path: string): Promise<Stats> {
-  return requestValue((done) => sftp.lstat(path, done), `Failed to lstat path: ${path}`, path);
+  return requestValue(sftp, (done) => sftp.lstat(path, done), `Failed to lstat path: ${path}`, path);
 }
 
 export function sftpOpendir(sftp: SFTPWrapper, path: string): Promise<Buffer> {
-  return requestValue((done) => sftp.opendir(path, done), `Failed to read directory: ${path}`);
+  return requestValue(
+    sftp,
+    (done) => sftp.opendir(path, done),
+    `Failed to read directory: ${path}`,
+    undefined,
+    path,
+  );
 }
 
 /** Every item of a directory, "." and ".." included, and each once, though servers may read one twice. */
-export async function sftpReaddir(
-  sftp: SFTPWrapper,
-  path: string,
-  opening = sftpOpendir(sftp, path),
-): Promise<FileEntry[]> {
-  const directory = await opening;
+export async function sftpReaddir(sftp: SFTPWrapper, path: string): Promise<FileEntry[]> {
+  const directory = await sftpOpendir(sftp, path);
   const items = new Map<string, FileEntry>();
   try {
     for (let isComplete = false; !isComplete; ) {
       const parts = await Promise.all(
-        Array.from({ length: LISTING_REQUESTS_AT_ONCE }, () => readPart(sftp, directory)),
+        Array.from({ length: LISTING_REQUESTS_AT_ONCE }, () => readPart(sftp, directory, path)),
       );
       for (const item of parts.flatMap((part) => part ?? [])) items.set(item.filename, item);
       isComplete = parts.includes(undefined);
@@ -123,9 +139,14 @@ export async function sftpReaddir(
 }
 
 /** Nothing once the whole directory has been read. */
-async function readPart(sftp: SFTPWrapper, directory: Buffer): Promise<FileEntry[] | undefined> {
+async function readPart(
+  sftp: SFTPWrapper,
+  directory: Buffer,
+  path: string,
+): Promise<FileEntry[] | undefined> {
   try {
-    return await request((done) => sftp.readdir(directory, done));
+    // Servers look at each entry, and may hang over one where the directory itself can still be reached.
+    return await request(sftp, (done) => sftp.readdir(directory, done), undefined, `${path}/.`);
   } catch (error) {
     if ((error as { code?: unknown }).code === STATUS_EOF) return undefined;
     throw error;
@@ -133,11 +154,18 @@ async function readPart(sftp: SFTPWrapper, directory: Buffer): Promise<FileEntry
 }
 
 export function sftpRealpath(sftp: SFTPWrapper, path: string): Promise<string> {
-  return requestValue((done) => sftp.realpath(path, done), `Failed to resolve remote path: ${path}`);
+  return requestValue(
+    sftp,
+    (done) => sftp.realpath(path, done),
+    `Failed to resolve remote path: ${path}`,
+    undefined,
+    path,
+  );
 }
 
 export function sftpMkdir(sftp: SFTPWrapper, path: string, mode?: number): Promise<void> {
   const making = request<void>(
+    sftp,
     (done) => sftp.mkdir(path, mode === undefined ? {} : { mode }, (error) => done(error)),
     path,
   );
@@ -145,15 +173,16 @@ export function sftpMkdir(sftp: SFTPWrapper, path: string, mode?: number): Promi
 }
 
 export function sftpRmdir(sftp: SFTPWrapper, path: string): Promise<void> {
-  return request<void>((done) => sftp.rmdir(path, (error) => done(error)), path);
+  return request<void>(sftp, (done) => sftp.rmdir(path, (error) => done(error)), path);
 }
 
 export function sftpUnlink(sftp: SFTPWrapper, path: string): Promise<void> {
-  return request<void>((done) => sftp.unlink(path, (error) => done(error)), path);
+  return request<void>(sftp, (done) => sftp.unlink(path, (error) => done(error)), path);
 }
 
 export function sftpRename(sftp: SFTPWrapper, source: string, target: string): Promise<void> {
   const renaming = request<void>(
+    sftp,
     (done) => sftp.rename(source, target, (error) => done(error)),
     `${source} -> ${target}`,
   );
@@ -172,7 +201,7 @@ async function explainTakenPath(
 }
 
 export function sftpFstat(sftp: SFTPWrapper, handle: Buffer): Promise<Stats> {
-  return requestValue((done) => sftp.fstat(handle, done), 'Failed to stat an open file.');
+  return requestValue(sftp, (done) => sftp.fstat(handle, done), 'Failed to stat an open file.');
 }
 
 export function sftpFsetstat(
@@ -180,12 +209,12 @@ export function sftpFsetstat(
   handle: Buffer,
   attributes: { mode?: number; uid?: number; gid?: number },
 ): Promise<void> {
-  return request<void>((done) => sftp.fsetstat(handle, attributes, (error) => done(error)));
+  return request<void>(sftp, (done) => sftp.fsetstat(handle, attributes, (error) => done(error)));
 }
 
 /** Puts `source` in the place of `target` in one step; only servers with the extension of OpenSSH can. */
 export function sftpReplace(sftp: SFTPWrapper, source: string, target: string): Promise<void> {
-  return request<void>((done) => {
+  return request<void>(sftp, (done) => {
     try {
       sftp.ext_openssh_rename(source, target, (error) => done(error));
     } catch (error) {
