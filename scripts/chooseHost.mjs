@@ -1,5 +1,6 @@
 // Opens the desktop's window, or runs the headless server with "--server" and where there is no display. With "--dev"
 // the pages reload as they are edited.
+import './addThreads.mjs';
 import { describeMissingBrowser } from '../apps/desktop/host/shell/chromium/describeMissingBrowser.ts';
 import { findBrowsers } from '../apps/desktop/host/shell/chromium/findBrowsers.ts';
 import { arePagesBuilt } from './builtPages.mjs';

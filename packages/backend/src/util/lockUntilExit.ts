@@ -22,3 +22,8 @@ export function lockUntilExit(path: string): boolean {
   held.push(lock);
   return true;
 }
+
+/** Lets others have the locks of a process that has nothing left to do but to end, which may take it long. */
+export function releaseLocks(): void {
+  for (const lock of held.splice(0)) lock.close();
+}

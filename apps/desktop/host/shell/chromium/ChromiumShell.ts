@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { endProcess } from '@tovrel/backend/util/processes/endProcess.ts';
 import type { PagePushChannel, PagePushes } from '@tovrel/shared/desktop/channels.ts';
 import { encodeHostFrame } from '@tovrel/shared/desktop/hostFrames.ts';
 import { isWebAddress } from '@tovrel/shared/desktop/pagePolicy.ts';
@@ -118,7 +119,7 @@ export class ChromiumShell implements DesktopShell {
     const closing = this.#opened?.then(({ browser }) => browser.close()).catch(() => {});
     await Promise.race([closing, delay(CLOSE_LIMIT_MS)]);
     this.quitting.notify();
-    process.exit(exitCode);
+    endProcess(exitCode);
   }
 
   async createWindow(options: WindowOptions): Promise<ShellWindow> {

@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { isatty } from 'node:tty';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { WebSocketGatewayControlService } from '../../services/Gateway/websocket/WebSocketGatewayControlService.ts';
+import { endProcess } from '../../util/processes/endProcess.ts';
 import type { Automation } from '../attachAutomation.ts';
 import type { Services } from '../buildServices.ts';
 
@@ -57,5 +58,5 @@ async function shutdown(
   await mcpToolService.stopAll().catch((error) => {
     log.warn('Failed to stop the MCP servers cleanly:', error);
   });
-  process.exit(0);
+  endProcess(0);
 }

@@ -16,6 +16,7 @@ import {
 } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
+import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
 import { chunkLength, chunkOffset } from '../chunkBounds.ts';
 import {
   formatFileMode,
@@ -31,11 +32,17 @@ import { inDiskThread } from './inDiskThread.ts';
 import { copyLocalFile } from './localFileCopy.ts';
 import { openForReading, writeFully } from './localFileHandles.ts';
 import { replaceLocalFile } from './replaceLocalFile.ts';
+import { isSilent, untilDiskAnswers } from './untilDiskAnswers.ts';
 
 /** So many entries are looked at sooner than the thread for the disk has started. */
 const FEW_ENTRIES = 64;
 /** A huge directory holds up neither that thread nor this one. */
 const ENTRIES_AT_ONCE = 1000;
+
+/** A disk that has to spin up, or a drive that is mounted when it is needed, takes some ten seconds. */
+const ANSWER_LIMIT_MS = 30_000;
+/** For the rights, size and time of the entries, without which a directory can be shown too. */
+const STATUS_LIMIT_MS = 3000;
 
 /**
  * To write a whole file anew. A pipe that nobody reads fails at once: waiting for its reader would hold one of the few
@@ -89,7 +96,7 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
 
   async statFile(_ptyId, path) {
     try {
-      return toFileStat(await stat(path));
+      return toFileStat(await untilDiskAnswers(path, ANSWER_LIMIT_MS, () => stat(path)));
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
       return { exists: false, isDirectory: false };
@@ -97,7 +104,7 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
   },
 
   async listDirectory(_ptyId, path) {
-    const found = await readdir(path, { withFileTypes: true });
+    const found = await untilDiskAnswers(path, ANSWER_LIMIT_MS, () => readdir(path, { withFileTypes: true }));
     const entries: FileSystemEntry[] = [];
     for (let start = 0; start < found.length; start += ENTRIES_AT_ONCE) {
       const slice = found.slice(start, start + ENTRIES_AT_ONCE);
@@ -171,9 +178,15 @@ async function holdName(sourcePath: string, targetPath: string): Promise<boolean
   }
 }
 
-function readStatuses(paths: string[]): Promise<(EntryStatus | undefined)[]> {
-  if (paths.length > FEW_ENTRIES) return inDiskThread('readStatuses', paths);
-  return Promise.all(paths.map((path) => lstat(path).catch(() => undefined)));
+/** Nothing for an entry that does not answer in time: a network drive that has gone must not hide what lies beside it. */
+async function readStatuses(paths: string[]): Promise<(EntryStatus | undefined)[]> {
+  if (paths.length > FEW_ENTRIES && !paths.some(isSilent)) {
+    const statuses = inDiskThread('readStatuses', paths);
+    const inTime = await withTimeLimit(statuses, STATUS_LIMIT_MS, '').catch(() => undefined);
+    if (inTime) return inTime;
+  }
+  const readStatus = (path: string) => untilDiskAnswers(path, STATUS_LIMIT_MS, () => lstat(path));
+  return Promise.all(paths.map((path) => readStatus(path).catch(() => undefined)));
 }
 
 function describe(entry: Dirent, path: string, status: EntryStatus | undefined): FileSystemEntry {

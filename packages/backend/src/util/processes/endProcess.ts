@@ -1,0 +1,21 @@
+import { spawn } from 'node:child_process';
+import { releaseLocks } from '../lockUntilExit.ts';
+
+/** Kills the process named by $1 unless it has ended within two seconds, which closes the pipe. */
+const KILL_WHAT_HANGS = '(sleep 2; kill -KILL "$1") & read _; kill $!';
+
+/**
+ * Ends this process when all its work is done. Node.js waits for all threads first, also for one that waits for a network
+ * drive that has gone. That is cut short; but where the system itself lets no such thread go, the process lingers, and is
+ * not to be in the way of the next one.
+ */
+export function endProcess(exitCode: number): never {
+  if (process.platform !== 'win32') {
+    spawn('sh', ['-c', KILL_WHAT_HANGS, 'sh', String(process.pid)], {
+      stdio: ['pipe', 'ignore', 'ignore'],
+      detached: true,
+    }).on('error', () => {});
+  }
+  releaseLocks();
+  process.exit(exitCode);
+}
