@@ -216,6 +216,14 @@ test('a closed directory, a full disk, a cancel and a lost connection each say s
 
   await remote.button('Paste').click();
   await remote.root.getByText('Running', { exact: true }).waitFor();
+  await page.setViewportSize({ width: 1720, height: 280 });
+  await waitFor('the progress in a low panel', () =>
+    remote.root.locator('.transfer-list').evaluate((list) => {
+      const progress = list.querySelector('.transfer-row__foot')!.getBoundingClientRect();
+      return progress.bottom <= list.getBoundingClientRect().bottom;
+    }),
+  );
+  await page.setViewportSize({ width: 1720, height: 880 });
   fill(there, { full: '' });
   await server.crash();
   await remote.root.getByText('Failed', { exact: true }).waitFor();
