@@ -68,19 +68,6 @@ test('wrong tokens lock an address out, also for the right one', async () => {
   assert.equal(await admission.admit(requestFrom('127.0.0.1')), true);
 });
 
-test('who goes on with an old token, or with none, shuts out nobody else behind the address', async () => {
-  const { admission, reasons } = admissionWith({
-    rateLimiter: new GatewayRateLimiter({ authFailureLimit: 3 }),
-  });
-  const ask = (headers = {}) => admission.admit(requestFrom('10.0.0.9', headers));
-  for (let time = 0; time < 5; time++) {
-    await ask({ 'x-access-token': 'withdrawn' });
-    await ask();
-  }
-  assert.equal(await ask({ 'x-access-token': TOKEN }), true);
-  assert.equal(reasons.includes('locked-out'), false);
-});
-
 test('behind a proxy on this machine wrong tokens lock out the client that it names, and nobody else', async () => {
   const { admission, reasons } = admissionWith({
     rateLimiter: new GatewayRateLimiter({ authFailureLimit: 2 }),
@@ -88,7 +75,7 @@ test('behind a proxy on this machine wrong tokens lock out the client that it na
   const relayed = (client: string, token: string) =>
     admission.admit(requestFrom('127.0.0.1', { 'x-forwarded-for': client, 'x-access-token': token }));
   // What stands before the last address was sent by the client itself.
-  for (const invented of ['1.1.1.1', '2.2.2.2']) await relayed(`${invented}, 203.0.113.7`, `no-${invented}`);
+  for (const invented of ['1.1.1.1', '2.2.2.2']) await relayed(`${invented}, 203.0.113.7`, 'wrong');
   assert.equal(await relayed('203.0.113.7', TOKEN), false);
   assert.equal(await relayed('203.0.113.7, 203.0.113.8', TOKEN), true);
   assert.equal(reasons.at(-1), 'locked-out');

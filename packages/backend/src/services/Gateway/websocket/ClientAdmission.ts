@@ -141,7 +141,7 @@ export class ClientAdmission {
 
     const token = extractAccessToken(request);
     if (!token) {
-      rateLimiter?.recordAuthFailure(clientKey, '');
+      rateLimiter?.recordAuthFailure(clientKey);
       return 'missing access token';
     }
     try {
@@ -153,7 +153,7 @@ export class ClientAdmission {
       logger.warn('[WebSocketGatewayAdapter] Access token verification failed.', error);
       return 'token verification failed';
     }
-    rateLimiter?.recordAuthFailure(clientKey, token);
+    rateLimiter?.recordAuthFailure(clientKey);
     return 'invalid access token';
   }
 }

@@ -1,5 +1,3 @@
-import { hash } from 'node:crypto';
-
 export interface GatewayRateLimiterOptions {
   /** The most requests that a client can send in one burst. */
   capacity?: number;
@@ -26,8 +24,6 @@ interface TokenBucket {
 
 interface AuthTracker {
   failures: number;
-  /** Digests of the tokens that have counted among them. */
-  refusedTokens: Set<string>;
   lockedUntil: number;
 }
 
@@ -67,20 +63,13 @@ export class GatewayRateLimiter {
     return { allowed: false, remaining: 0, retryAfterMs, reason: 'rate-limited' };
   }
 
-  /**
-   * A token that was refused before counts no more: a page that goes on asking with an old one guesses nothing, and
-   * would shut out everybody else behind its address.
-   */
-  recordAuthFailure(clientKey: string, token?: string): RateLimitDecision {
+  recordAuthFailure(clientKey: string): RateLimitDecision {
     const now = this.#now();
     const tracker = this.#trackers.get(clientKey) ?? this.#startTracker(clientKey);
-    const digest = token === undefined ? undefined : hash('sha256', token);
-    if (digest === undefined || !tracker.refusedTokens.has(digest)) tracker.failures += 1;
-    if (digest !== undefined) tracker.refusedTokens.add(digest);
+    tracker.failures += 1;
     if (tracker.failures >= this.#authFailureLimit) {
       tracker.lockedUntil = now + this.#authLockoutMs;
       tracker.failures = 0;
-      tracker.refusedTokens.clear();
     }
     if (now < tracker.lockedUntil) {
       return { allowed: false, remaining: 0, retryAfterMs: tracker.lockedUntil - now, reason: 'locked-out' };
@@ -105,7 +94,7 @@ export class GatewayRateLimiter {
   #startTracker(clientKey: string): AuthTracker {
     const [oldest] = this.#trackers.keys();
     if (oldest !== undefined && this.#trackers.size >= MAX_REMEMBERED_CLIENTS) this.#trackers.delete(oldest);
-    const tracker = { failures: 0, refusedTokens: new Set<string>(), lockedUntil: 0 };
+    const tracker = { failures: 0, lockedUntil: 0 };
     this.#trackers.set(clientKey, tracker);
     return tracker;
   }
