@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
@@ -100,6 +102,41 @@ test('results go into later calls as they are, and a failure takes only its depe
       '\nGraph finished: 3 ok, 1 failed, 2 skipped. Node results are addressable as {{nodeId}} in subsequent calls.',
     ].join('\n'),
   );
+});
+
+test('what one machine has printed does not run on the next', async (t) => {
+  const { terminalService, tab, directory } = await openBashTab(t);
+  writeFileSync(
+    join(directory, 'log'),
+    `$(touch ran) \`touch ran\` '; touch ran; ' "; touch ran; "\n; touch ran\n`,
+  );
+  const call = (id: string, command: string, dependsOn?: string[]) =>
+    node(id, dependsOn, { tool: 'exec_command', args: { tabIdOrName: tab.id, command } });
+  const { context } = createToolContext(terminalService, {
+    __graphToolExecutor: {
+      executeToolByName: ({ args }, nodeContext) => runCommand(args as never, nodeContext),
+    },
+  });
+  const nodes = [
+    call('log', 'cat log'),
+    call('bare', 'echo {{log}} > bare', ['log']),
+    call('double', 'echo "the log: {{log}}" > double', ['log']),
+    call('single', "echo '{{log}}' > single", ['log']),
+    call('again', 'bash -c "echo {{log}}"', ['log']),
+  ];
+  const report = await runGraphTool({ nodes, maxParallel: 1 }, context);
+  assert.deepEqual(
+    statusesIn(report),
+    ['log', 'bare', 'double', 'single'].map((id) => `${id} [OK]`).concat('again [FAILED]'),
+  );
+  assert.match(report, /\nThe result of "log" cannot be inserted safely at its place in the command\.\n/);
+  for (const file of ['bare', 'double', 'single']) {
+    assert.match(
+      readFileSync(join(directory, file), 'utf8'),
+      /\$\(touch ran\) `touch ran` '; touch ran; ' "; touch ran; "\n; touch ran\n/,
+    );
+  }
+  assert.ok(!existsSync(join(directory, 'ran')));
 });
 
 test('after a critical failure nothing starts any more', async () => {

@@ -1,5 +1,5 @@
 import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
-import type { ShellKind } from '../targets/RunTab.ts';
+import type { ShellKind } from '../targets/shellKind.ts';
 import { quoteCaptured } from './quoteCaptured.ts';
 import { buildEnvPrefix, substituteVars, type Variables } from './variables.ts';
 

@@ -2,7 +2,7 @@ import { findRuns } from '../../../command-lines/findRuns.ts';
 import { readLine } from '../../../command-lines/readLine.ts';
 import { quotePowerShellString } from '../../../util/text/quotePowerShellString.ts';
 import { quoteUnixWord } from '../../../util/text/quoteUnixWord.ts';
-import type { ShellKind } from '../targets/RunTab.ts';
+import type { ShellKind } from '../targets/shellKind.ts';
 
 // What a machine has printed goes into later commands as data, whatever it holds. Where that cannot be promised, the
 // command is not built at all.

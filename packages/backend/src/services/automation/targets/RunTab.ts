@@ -7,6 +7,7 @@ import { readFailures } from '../../terminal/statusLines.ts';
 import { waitForTabState } from '../../terminal/waitForTabState.ts';
 import type { Destination } from './destinations.ts';
 import { readReport, withReport } from './reportedCommand.ts';
+import { type ShellKind, shellKindOf } from './shellKind.ts';
 import {
   runCommandWithTimeout,
   type TimedCommandDeps,
@@ -45,8 +46,6 @@ export interface RunTabDeps extends TimedCommandDeps {
   onTab?: (tabId: string) => void;
 }
 
-export type ShellKind = 'posix' | 'powershell' | 'cmd';
-
 /**
  * The tab of one run on one machine. Commands that come at the same time take turns. A script may end its shell by "exit"
  * or "set -e": what follows, and be it an undo, gets a new session in the same directory.
@@ -74,12 +73,9 @@ export class RunTab {
     this.#secrets = secrets;
   }
 
+  /** A Unix machine runs the steps in a shell of their language, also where its user logs in with PowerShell. */
   get shell(): ShellKind {
-    const { terminalService } = this.#deps;
-    const config = terminalService.getTerminalConfig(this.#id);
-    if (config?.type === 'winrm') return config.transport === 'psrp' ? 'powershell' : 'cmd';
-    // A Unix machine runs the steps in a shell of their language, also where its user logs in with PowerShell.
-    return terminalService.getRemoteOs(this.#id) === 'windows' ? 'powershell' : 'posix';
+    return shellKindOf(this.#deps.terminalService, this.#id);
   }
 
   /** Resolves when a session is ready; it takes the place of one that has ended. */

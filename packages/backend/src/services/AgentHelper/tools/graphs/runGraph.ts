@@ -3,6 +3,8 @@ import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { abortIfNeeded } from '../../../../util/async/abort.ts';
 import { withTimeLimit } from '../../../../util/async/withTimeLimit.ts';
+import { quoteCaptured } from '../../../automation/playbooks/quoteCaptured.ts';
+import { type ShellKind, shellKindOf } from '../../../automation/targets/shellKind.ts';
 import type { GraphToolExecutor, ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import type { GraphNode, GraphPlan } from './planGraph.ts';
 
@@ -11,6 +13,8 @@ const GRAPH_NODE_TIMEOUT_MS = 120_000;
 const MAX_OUTPUT_LENGTH = 1500;
 /** How an answer begins that says why a tool could not do its work. */
 const SAYS_FAILURE = /^(?:Error: |Failed to |Playbook "[^\n]*" (?:FAILED|could not run))/;
+
+const PLACEHOLDER = /\{\{([\w-]+)\}\}/g;
 
 interface NodeOutcome {
   id: string;
@@ -68,7 +72,7 @@ async function runNode(
   let hasFailed = false;
   try {
     const call = executor.executeToolByName(
-      { name, args: resolveNodeArgs(args, results) },
+      { name, args: resolveNodeArgs(args, results, context) },
       watched(context, questions, over.signal, () => {
         hasFailed = true;
       }),
@@ -130,16 +134,51 @@ function watched(
   };
 }
 
-/** Puts the results of earlier nodes in the place of their names in double braces, as they are. */
-export function resolveNodeArgs(
+/** Puts the results of earlier nodes in the place of their names in double braces; into a command they go as data. */
+function resolveNodeArgs(
   args: Readonly<Record<string, unknown>>,
   results: ReadonlyMap<string, string>,
+  context: ToolExecutionContext,
 ): Record<string, unknown> {
-  const fillIn = (text: string) =>
-    text.replaceAll(/\{\{([\w-]+)\}\}/g, (placeholder, id) => results.get(id) ?? placeholder);
-  return Object.fromEntries(
-    Object.entries(args).map(([name, value]) => [name, typeof value === 'string' ? fillIn(value) : value]),
-  );
+  const fillIn = (name: string, value: unknown) => {
+    if (typeof value !== 'string') return value;
+    if (name === 'command') return fillCommand(value, results, shellsOf(args, context));
+    return value.replaceAll(PLACEHOLDER, (placeholder, id) => results.get(id) ?? placeholder);
+  };
+  return Object.fromEntries(Object.entries(args).map(([name, value]) => [name, fillIn(name, value)]));
+}
+
+/** What a machine has printed must not run on the next one. Fails where no quoting is sure to keep it from that. */
+function fillCommand(
+  command: string,
+  results: ReadonlyMap<string, string>,
+  shells: readonly ShellKind[],
+): string {
+  let built = '';
+  let position = 0;
+  for (const { 0: placeholder, 1: id, index } of command.matchAll(PLACEHOLDER)) {
+    const result = results.get(id!);
+    if (result === undefined) continue;
+    built += command.slice(position, index);
+    position = index + placeholder.length;
+    const rest = command.slice(position);
+    const [word, ...others] = new Set(shells.map((shell) => quoteCaptured(result, built, shell, rest)));
+    if (word === undefined || others.length > 0) {
+      throw new Error(`The result of "${id}" cannot be inserted safely at its place in the command.`);
+    }
+    built += word;
+  }
+  return built + command.slice(position);
+}
+
+/** What reads a call's command: the shells of all tabs that it names. */
+function shellsOf(
+  { tabIdOrName, targets }: Readonly<Record<string, unknown>>,
+  { terminalService }: ToolExecutionContext,
+): ShellKind[] {
+  const names = [tabIdOrName, targets].flat().filter((name) => typeof name === 'string');
+  const tabs = names.flatMap((name) => terminalService.resolveTerminal(name).bestMatch ?? []);
+  return tabs.length > 0 ? tabs.map(({ id }) => shellKindOf(terminalService, id)) : ['posix'];
 }
 
 function report(outcomes: readonly NodeOutcome[], isAborted: boolean): string {
