@@ -57,6 +57,23 @@ test('the model knows its workspace also once a summary stands for the request t
   assert.ok(host.eventsOf('chat', 'compaction_boundary').length > 0);
 });
 
+test('a chat that was summed up stays as it is while its model fails', async (t) => {
+  const { host, model } = await startAgentHost(t, {
+    settings: SETTINGS,
+    models: { main: { maxTokens: 60_000 } },
+  });
+  const say = (text: string) => host.gateway.dispatchTask('chat', text);
+  for (const prompt of [20_000, 30_000, 55_000]) {
+    model.expect(['Yes.', { usage: { prompt, completion: 10 } }]);
+    await say('And now?');
+  }
+  for (let attempt = 0; attempt < 3; attempt++) {
+    model.expect([{ status: 400, error: { message: 'No credit left.' } }]);
+    await say('Go on.');
+  }
+  assert.equal(host.eventsOf('chat', 'compaction_boundary').length, 1);
+});
+
 test('a small model gets the tools that its window has room for, and the chat says so once', async (t) => {
   const { host, model } = await startAgentHost(t, {
     settings: SETTINGS,

@@ -1,6 +1,5 @@
 import { type ChatMessage, getMessageId } from '@tovrel/shared/chat/chatMessages.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { abortIfNeeded } from '../../../util/async/abort.ts';
 import { InputParseHelper, type ParsedInput } from '../../AgentHelper/input/InputParseHelper.ts';
 import {
@@ -24,6 +23,7 @@ import { resolvePassChatMentionDetails } from '../passChat/passChatMentions.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
 import { createHumanMessage, withMessageId } from '../toolCalls/toolMessages.ts';
+import { findLatestTotalTokens } from './countedTokens.ts';
 
 const log = logger('AgentService_v2');
 
@@ -143,16 +143,4 @@ function describeLearnedKnowledge({ runtime, sessionId }: AgentRun): string[] {
     store.promptBlock(COMPOUNDING_PROMPT_MAX_CHARS),
     goals.length > 0 ? ['# Open goals this session', ...goals].join('\n') : '',
   ].filter((block) => block !== '');
-}
-
-/** What the provider counted for the latest answer of the stored conversation. */
-function findLatestTotalTokens(messages: readonly ChatMessage[]): number {
-  for (let index = messages.length - 1; index >= 0; index--) {
-    const { usage_metadata: reported, additional_kwargs } = messages[index]!.data;
-    const usage = reported ?? additional_kwargs?.usage;
-    if (isPlainObject(usage) && typeof usage.total_tokens === 'number' && usage.total_tokens > 0) {
-      return usage.total_tokens;
-    }
-  }
-  return 0;
 }

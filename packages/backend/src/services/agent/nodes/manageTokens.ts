@@ -1,3 +1,4 @@
+import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { TokenManager } from '../../AgentHelper/TokenManager.ts';
 import { buildDynamicRequestHistory } from '../../AgentHelper/utils/messages/requestHistory.ts';
@@ -5,6 +6,7 @@ import { tryCompactHistory } from '../compaction/historyCompaction.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import type { AgentState, AgentStateUpdate } from '../run/AgentState.ts';
 import { ackQueuedInsertionMessagesInState } from '../run/queuedInsertions.ts';
+import { outdateTotalTokens } from './countedTokens.ts';
 
 const log = logger('TokenManager');
 
@@ -20,8 +22,12 @@ export async function manageTokens(state: AgentState, run: AgentRun): Promise<Ag
     log.info(
       `Labeled ${pruned.newlyTaggedCount} messages for dynamic pruning (~${pruned.estimatedPrunedTokens} tokens, sessionId=${run.sessionId})`,
     );
-    return { messages: pruned.messages };
+    return shortened(pruned.messages);
   }
   const compacted = await tryCompactHistory(run, messages);
-  return compacted.changed ? { messages: compacted.messages } : {};
+  return compacted.changed ? shortened(compacted.messages) : {};
+}
+
+function shortened(messages: readonly ChatMessage[]): AgentStateUpdate {
+  return { messages: outdateTotalTokens(messages), token_state: { current_tokens: 0 } };
 }
