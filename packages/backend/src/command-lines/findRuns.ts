@@ -60,7 +60,7 @@ export function findRuns(commands: readonly LineCommand[], tabSystem: LineSystem
         for (const text of (script && command.readFile?.(script)) || []) {
           textLeft -= text.length;
           if (textLeft < 0) result.isKnown = false;
-          else if (isInterpreter(name)) result.guesses.push(...findStarted(text, tabSystem));
+          else if (isInterpreter(name)) result.guesses.push(...findProgramForms(text, tabSystem));
           else result.forms.push(...findForms(text, tabSystem));
         }
         for (const inner of findInnerCommands(run)) {
@@ -69,7 +69,7 @@ export function findRuns(commands: readonly LineCommand[], tabSystem: LineSystem
         }
       } else if (system === 'interpreter') {
         const programs = run === PRINTED ? input() : [run];
-        result.guesses.push(...programs.flatMap((program) => findStarted(program, tabSystem)));
+        result.guesses.push(...programs.flatMap((program) => findProgramForms(program, tabSystem)));
       } else {
         const texts = run.includes(PRINTED) ? new Set(input()) : [];
         for (const text of texts) follow({ run: text, isGuess }, () => [], system);
@@ -88,7 +88,7 @@ export function findRuns(commands: readonly LineCommand[], tabSystem: LineSystem
 }
 
 /** Each command that a program in another language may have a shell run. */
-function findStarted(program: string, tabSystem: LineSystem | undefined): string[][] {
+function findProgramForms(program: string, tabSystem: LineSystem | undefined): string[][] {
   const shell = tabSystem === 'windows' ? 'cmd' : tabSystem;
   return findShellTexts(program).flatMap((text) => findForms(text, shell));
 }

@@ -2,6 +2,7 @@ import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import { forEachChild, parse, type SyntaxNode } from 'unbash';
 import { changesWhatRuns } from './changesWhatRuns.ts';
 import { ANY_COMMAND, findCommands, HIDDEN_COMMAND, type LineCommand } from './findCommands.ts';
+import { findFeeds } from './findFeeds.ts';
 import { findNodes } from './findNodes.ts';
 import { hidesCommands } from './hidesCommands.ts';
 import { PowerShellReader } from './windows/PowerShellReader.ts';
@@ -30,7 +31,10 @@ export function readLine(line: string, system: LineSystem | undefined): LineRead
   else if (hidesCommands(nodes)) commands.push(HIDDEN_COMMAND);
   return {
     commands,
-    statements: nodes.flatMap(({ type, pos, end }) => (STATEMENT.test(type) ? line.slice(pos, end) : [])),
+    statements: nodes.flatMap((node) => [
+      ...(STATEMENT.test(node.type) ? [line.slice(node.pos, node.end)] : []),
+      ...findFeeds(node, line),
+    ]),
   };
 }
 

@@ -237,6 +237,38 @@ test('what a program in another language starts is asked about where it is banne
   for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'smart'), decision, line);
 });
 
+test('a rule for what only starts others allows nothing that they do', async (t) => {
+  const { store } = createStore(t);
+  await store.setLists(
+    lists({
+      allowlist: [
+        'awk *',
+        'env *',
+        'find *',
+        'grep *',
+        'ssh *',
+        'timeout *',
+        'xargs *',
+        'find /x -exec rm *',
+      ],
+    }),
+  );
+  const cases: [line: string, decision: CommandPolicyDecision][] = [
+    ['find . -name x | xargs -0 grep y', 'allow'],
+    ['find . -exec grep x {} +', 'allow'],
+    ['env | grep x; env A=1 timeout 5 grep x y', 'allow'],
+    ["awk '{ print $1 }' x", 'allow'],
+    ['find /x -exec rm {} +', 'allow'],
+    ['ssh web rm x', 'allow'],
+    ['find . -exec rm {} +', 'ask'],
+    ['find . -delete', 'ask'],
+    ['find . | xargs rm', 'ask'],
+    ['env A=1 timeout 5 make', 'ask'],
+    [`awk '{ system("mv " $1) }' x`, 'ask'],
+  ];
+  for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'standard'), decision, line);
+});
+
 test('a rule for an exact command allows no word more, not even from an expansion', async (t) => {
   const { store } = createStore(t);
   await store.setLists(lists({ allowlist: ['rm -r build', 'git push', 'ls *'], denylist: ['git pull'] }));
@@ -332,7 +364,12 @@ test('a ban may name several commands or a redirection, and differ in blanks and
     ["rm '/my data/x'", 'deny'],
     [String.raw`rm /my\ data/x`, 'deny'],
     ['(echo a; ls) > /etc/a', 'ask'],
+    ['curl x | sudo -E /bin/bash -', 'deny'],
+    ['/bin/bash -c "$(curl -fsSL x)"', 'deny'],
+    ['sudo bash <(curl x)', 'deny'],
     ['curl x | grep sh', 'allow'],
+    ['curl x | xargs sh -c ls', 'allow'],
+    ['bash x.sh "$(curl x)"', 'allow'],
     ['curl x; sh', 'allow'],
     ['ls /etc/a > b', 'allow'],
   ];

@@ -2,6 +2,7 @@ import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
 import { ANY_COMMAND, HIDDEN_COMMAND, type LineCommand, NAMELESS } from '../command-lines/findCommands.ts';
 import { findRuns, type Run } from '../command-lines/findRuns.ts';
+import { findStarted } from '../command-lines/findStarted.ts';
 import { readLine } from '../command-lines/readLine.ts';
 import { readOptions } from '../command-lines/readOptions.ts';
 import { windowsNames } from '../command-lines/windows/windowsNames.ts';
@@ -46,6 +47,14 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
   // Where no rule forbids anything, nothing can be hidden.
   const bans = [...rules.denylist, ...rules.asklist];
   const hasBans = bans.length > 0;
+  /** A rule for `find *` is none for `find -exec rm`: another one must allow `rm`, or the rule itself name it. */
+  const mayRun = (command: LineCommand): boolean =>
+    command.isHarmless ||
+    (isAllowed(command.written) &&
+      (isForWindows(rules) ||
+        findStarted(command).every(
+          ({ commands, start }) => commands.every(mayRun) || namesWord(command.written, start, rules),
+        )));
   /**
    * What the shell ends up running can refuse or question a command, but never allow it: whoever allows `ls *` has not
    * allowed `sudo ls`.
@@ -54,7 +63,7 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
     const seen = [...command.written, ...forms];
     if (isDenied(seen)) return 'deny';
     if (isAsked([...seen, ...guesses]) || isDenied(guesses)) return 'ask';
-    if (command.isHarmless || isAllowed(command.written)) return 'allow';
+    if (mayRun(command)) return 'allow';
     return rules.fallback === 'allow' && hasBans && !isKnown ? 'ask' : rules.fallback;
   };
   const runs = findRuns(commands, rules.os);
@@ -71,6 +80,15 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
     (commands.includes(ANY_COMMAND) && hasBans) ||
     (commands.includes(HIDDEN_COMMAND) && mentions(line, bans, isForWindows(rules)));
   return decisions.has('ask') || isDoubtful ? 'ask' : 'allow';
+}
+
+/** Whether a rule allows the command for this very word, which no star stands for. */
+function namesWord(written: readonly string[][], position: number, rules: PolicyRules): boolean {
+  const others = written.map((words) => words.with(position, '\0'));
+  return rules.allowlist.some((rule) => {
+    const covers = createMatcher([rule], rules);
+    return covers(written) && !covers(others);
+  });
 }
 
 const isForWindows = ({ os }: PolicyRules) => os === 'windows' || os === 'cmd';
