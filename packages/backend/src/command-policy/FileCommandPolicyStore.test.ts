@@ -269,6 +269,27 @@ test('a rule for what only starts others allows nothing that they do', async (t)
   for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'standard'), decision, line);
 });
 
+test('a rule that allows a command allows it in another namespace or directory, wherever that stands', async (t) => {
+  const { store } = createStore(t);
+  await store.setLists(
+    lists({ allowlist: ['kubectl get *', 'git status *', 'git log *', 'systemctl status *', 'aws s3 ls *'] }),
+  );
+  const cases: [line: string, decision: CommandPolicyDecision][] = [
+    ['kubectl -n prod get pods', 'allow'],
+    ['kubectl --context=a --namespace b get pods', 'allow'],
+    ['git -C /srv/app status -s; git --no-pager log', 'allow'],
+    ['systemctl --no-pager -l status nginx', 'allow'],
+    ['aws --profile prod --region a s3 ls', 'allow'],
+    ['kubectl -n get delete pod x', 'ask'],
+    ['kubectl -n prod delete pod get', 'ask'],
+    ["git -c alias.status='!make' status", 'ask'],
+    ["git -C x -c core.pager='make' log", 'ask'],
+    ['kubectl --kubeconfig x get pods', 'ask'],
+    ['git -C', 'ask'],
+  ];
+  for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'standard'), decision, line);
+});
+
 test('a rule for an exact command allows no word more, not even from an expansion', async (t) => {
   const { store } = createStore(t);
   await store.setLists(lists({ allowlist: ['rm -r build', 'git push', 'ls *'], denylist: ['git pull'] }));

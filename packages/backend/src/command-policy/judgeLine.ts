@@ -3,6 +3,7 @@ import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/t
 import { ANY_COMMAND, HIDDEN_COMMAND, type LineCommand, NAMELESS } from '../command-lines/findCommands.ts';
 import { findRuns, type Run } from '../command-lines/findRuns.ts';
 import { findStarted } from '../command-lines/findStarted.ts';
+import { optionsLast } from '../command-lines/optionsLast.ts';
 import { readLine } from '../command-lines/readLine.ts';
 import { readOptions } from '../command-lines/readOptions.ts';
 import { windowsNames } from '../command-lines/windows/windowsNames.ts';
@@ -43,7 +44,8 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
   else if (isEmpty) commands.push(NAMELESS);
   const isDenied = createBanMatcher(rules.denylist, rules);
   const isAsked = createBanMatcher(rules.asklist, rules);
-  const isAllowed = createMatcher(rules.allowlist, rules);
+  const allows = createMatcher(rules.allowlist, rules);
+  const isAllowed = (written: readonly string[][]) => allows([...written, ...written.map(optionsLast)]);
   // Where no rule forbids anything, nothing can be hidden.
   const bans = [...rules.denylist, ...rules.asklist];
   const hasBans = bans.length > 0;
