@@ -9,7 +9,7 @@ try {
   const dataDir = ensureDataDir();
   const tokens = new NodeAccessTokenService(dataDir);
   const { token } = await tokens.createToken(name);
-  console.log(`The token of "${name}", shown only now:\n${token}`);
+  console.log(`The token of "${name}" for the server with its data in ${dataDir}, shown only now:\n${token}`);
   if (process.getuid?.() === 0) {
     // A server that runs as another user could not read root's file, and would let nobody in any more.
     const { uid, gid } = statSync(dataDir);
