@@ -184,3 +184,13 @@ test('a stop saves the run in progress, and a killed server restores its tabs', 
   );
   await third.stop();
 });
+
+test('no tab gets the id of one from before a restart, into which a client may still type', async (t) => {
+  const openTab = async (client: GatewayClient) =>
+    (await client.call<{ id: string }>('terminal:createTab', { config: {} })).id;
+  const first = await startServer(t);
+  const before = await openTab(await first.connect());
+  await first.stop();
+  const second = await startServer(t, { dataDir: first.dataDir });
+  assert.notEqual(await openTab(await second.connect()), before);
+});

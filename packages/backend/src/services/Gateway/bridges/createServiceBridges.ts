@@ -66,7 +66,11 @@ export function createServiceBridges(services: BridgedServices): ServiceBridges 
   const publish: RawEventPublisher = (channel, data) => gateway.broadcastRaw(channel, data);
   const settings = createLiveSettings(services.settingsService, agent);
   return {
-    terminalBridge: createTerminalBridge(services.terminalService, services.terminalCommandDraftService),
+    terminalBridge: createTerminalBridge(
+      services.terminalService,
+      services.terminalCommandDraftService,
+      historyStore,
+    ),
     profileBridge: createProfileBridge(settings, services.modelCapabilityService),
     agentBridge: createAgentBridge(gateway, agent, services.uiHistoryService),
     skillBridge: createSkillBridge(services.skillService, settings, publish),

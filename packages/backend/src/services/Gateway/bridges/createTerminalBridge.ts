@@ -1,8 +1,14 @@
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { present } from '../../../util/present.ts';
+import type { HistorySqliteStore } from '../../history/HistorySqliteStore.ts';
 import type { CommandDraftRequest } from '../../models/TerminalCommandDraftService.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import { createAutoTerminalConfig } from '../../terminal/terminalConnectionSupport.ts';
 import type { TerminalBridge } from './serviceBridges.ts';
+
+const log = logger('Gateway');
+
+const LAST_NUMBER_KEY = 'last-tab-number';
 
 interface CommandDrafts {
   generateCommandDraft(request: CommandDraftRequest): Promise<{ command: string }>;
@@ -11,16 +17,22 @@ interface CommandDrafts {
 export function createTerminalBridge(
   terminals: TerminalService,
   commandDrafts: CommandDrafts,
+  store?: Pick<HistorySqliteStore, 'getMeta' | 'setMeta'>,
 ): TerminalBridge {
   /** Tabs that are being opened: not listed yet, but their generated ids are taken. */
   const opening = new Set<{ id: string; type: string }>();
   /**
    * The highest in the generated id of a closed tab: whoever still means that one would reach another machine by the same
-   * id. Clients may choose ids of their own, with any number.
+   * id, also after the host was started anew. Clients may choose ids of their own, with any number.
    */
-  let lastNumber = 0;
+  let lastNumber = Number(store?.getMeta(LAST_NUMBER_KEY) ?? 0);
   terminals.onTerminalClosed((id) => {
-    lastNumber = Math.max(lastNumber, Number(/^[a-z]+-(\d{1,9})$/.exec(id)?.[1] ?? 0));
+    const number = Number(/^[a-z]+-(\d{1,9})$/.exec(id)?.[1] ?? 0);
+    if (number <= lastNumber) return;
+    lastNumber = number;
+    log.attempt('Storing the last tab number', undefined, () =>
+      store?.setMeta(LAST_NUMBER_KEY, String(number)),
+    );
   });
 
   return {
