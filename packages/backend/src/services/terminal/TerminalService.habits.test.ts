@@ -484,6 +484,13 @@ test('an answer that a client gives as well reaches no program a second time', a
   assert.deepEqual(await command, ['first\n[]', 0]);
 });
 
+test('what busybox ash shows twice of a long command, since it is slow between two lines, is no output', async (t) => {
+  const { run } = await openShellTab(t, { shell: 'ash' });
+  await run("PS2='$(sleep 0.02)> '");
+  assert.deepEqual(await run(LONG_COMMAND), ['5000', UNKNOWN]);
+  assert.deepEqual(await run("cat <<'END'\n> one\ntwo\nEND"), ['> one\ntwo', UNKNOWN]);
+});
+
 for (const isRemote of [false, true]) {
   test(`busybox ash${isRemote ? ' over SSH' : ''} is ready at once, and says that it does not know how commands end`, async (t) => {
     const tab = await openShellTab(t, { shell: 'ash', isRemote });

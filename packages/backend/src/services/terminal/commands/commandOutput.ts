@@ -69,12 +69,26 @@ export function stripEchoedCommand(output: string, command: string): string {
   const lines = output.split(/\r?\n/);
   const typedLines = command.split('\n');
   const counts = findEcho(lines, typedLines);
-  const echoed = counts.reduce((sum, count) => sum + count, 0);
+  const found = counts.reduce((sum, count) => sum + count, 0);
+  const isWhole = counts.length === 0 || counts.length === typedLines.length;
+  const echoed = isWhole ? found : findLastEcho(lines, found, typedLines.at(-1)!);
   const rest = lines.slice(echoed).join('\n').trimEnd();
   const prompts = counts.length - 1 + countPrompts(typedLines.slice(1, counts.length));
   const latePrompts = prompts - countPrompts(lines.slice(counts[0], echoed));
   const shownLate = CONTINUATION_PROMPT.repeat(Math.max(0, latePrompts));
   return rest.startsWith(shownLate) ? rest.slice(shownLate.length) : rest;
+}
+
+/**
+ * Where the echo ends that goes on below `first`. Keys that come while BusyBox is between two lines are shown by the terminal,
+ * and once more by BusyBox behind its prompts, the last line at the end.
+ */
+function findLastEcho(lines: readonly string[], first: number, typed: string): number {
+  for (let line = first; line < lines.length; line++) {
+    const count = lines[line]!.includes(CONTINUATION_PROMPT) ? countEchoLines(lines, line, typed) : 0;
+    if (count > 0) return line + count;
+  }
+  return first;
 }
 
 /** How many lines show each of the typed ones, up to the first that is not there. */
