@@ -49,7 +49,9 @@ const TEST_FONTS = { en: 'fonts-dejavu-core', 'zh-cn': 'fonts-noto-cjk' };
 function installTestPrograms() {
   const missing = [
     ...Object.entries(TEST_PROGRAMS).filter(([name]) => !isInstalled(name)),
-    ...Object.entries(TEST_FONTS).filter(([language]) => !hasFontFor(language)),
+    ...Object.entries(TEST_FONTS)
+      .filter(([language]) => !hasFontFor(language))
+      .map(([language, debianPackage]) => [`a font for ${language}`, debianPackage]),
   ];
   if (missing.length === 0) return;
   const packages = [...new Set(missing.map(([, debianPackage]) => debianPackage))];
@@ -59,6 +61,7 @@ function installTestPrograms() {
       `On Debian or Ubuntu: sudo apt-get install ${packages.join(' ')}`,
   );
   if (process.getuid?.() === 0) process.exit(1);
+  console.error('Going on without these tests.');
 }
 
 const args = process.argv.slice(2);
