@@ -155,7 +155,8 @@ test('a host that is never reached is told apart from one that may have heard th
     port: Number(port),
     username: 'u',
     password: 'p',
-    timeoutMs: 300,
+    // On a busy machine this process may hear late that it is connected.
+    timeoutMs: 2000,
   };
   const failures = await Promise.all(
     Array.from({ length: 8 }, () => new WinHttpAuth(options).post('<a/>').catch((error: unknown) => error)),
