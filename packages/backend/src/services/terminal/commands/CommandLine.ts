@@ -181,6 +181,11 @@ export class CommandLine {
     return isUnknown || HERE_DOCUMENT.test(command) || !isWhole(command);
   }
 
+  /** Whether somebody has typed since the tab was opened. */
+  get isInUse(): boolean {
+    return this.#typedAtMs > 0;
+  }
+
   /** How long it takes at least until whoever is in the middle of a line has paused. */
   get pausesInMs(): number {
     if (!this.hasPendingText) return 0;
