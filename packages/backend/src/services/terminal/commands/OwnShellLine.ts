@@ -1,6 +1,7 @@
 import { withoutPrompt } from '../shell/prompts.ts';
 import { asksQuestion } from '../shell/question.ts';
 import { untilPromptIsPainted } from '../windows/consolePrompt.ts';
+import { plainText } from './commandOutput.ts';
 import { LINE_KEYS, type LineKeys } from './lineKeys.ts';
 import { ReturnedLine } from './ReturnedLine.ts';
 import {
@@ -217,7 +218,9 @@ export class OwnShellLine {
       );
     } else {
       await screen.until(() => isRead() || line.isAtShellPrompt, EDITOR_LIMIT_MS, signal);
-      await screen.until(() => isRead() || ring.offset > state.promptOffset, PROMPT_LIMIT_MS, signal);
+      // Prompt commands may print lines before it, and a title that nobody sees.
+      const isShown = () => /[^\n]$/.test(plainText(ring.contentFrom(state.promptOffset)));
+      await screen.until(() => isRead() || isShown(), PROMPT_LIMIT_MS, signal);
     }
   }
 

@@ -245,10 +245,22 @@ for (const shell of ['bash', ...OTHER_BASHES]) {
     assert.deepEqual(await run('(exit 3)'), ['', 3]);
     await shows(/^vm\$ *$/m);
     type('expr 40 + 2\r');
-    // The tab's greeting may come between them.
-    await shows(/^vm\$ expr 40 \+ 2\n(.*\n)*42$/m);
+    await shows(/^vm\$ expr 40 \+ 2\n42$/m);
   });
 }
+
+test('an old bash whose prompt takes its time shows no key of the system', {
+  skip: lacks('bash-4.2'),
+}, async (t) => {
+  const startFile = "PS1='vm$ ' PROMPT_COMMAND='echo status; sleep 0.5'";
+  const { service, run, shows, type } = await openTab(t, 'bash-4.2', false, startFile);
+  await run('true');
+  type('echo half');
+  await shows(/vm\$ echo half$/m);
+  assert.deepEqual(await run('echo agent'), ['agent', 0]);
+  await shows(/^agent\nstatus\nvm\$ echo half$/m);
+  assert.doesNotMatch(service.getBufferDelta('tab', 0), /5747/);
+});
 
 test('whoever traces a zsh sees nothing of the hooks', async (t) => {
   const { service, shows, type } = await openTab(t, 'zsh', false, "PS1='vm$ '");
