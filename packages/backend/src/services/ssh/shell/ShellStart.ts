@@ -363,7 +363,7 @@ export class ShellStart {
   #startLine(): string {
     if (this.#powerShellLine) return this.#powerShellLine();
     if (this.#isPowerShell) return POWERSHELL_HOOK_LINE;
-    return this.#isRefused ? buildPlainLine(this.#number) : buildHookLine(this.#number);
+    return this.#isRefused ? buildPlainLine(this.#number, this.#buffer) : buildHookLine(this.#number);
   }
 
   #standsAtPrompt(): boolean {

@@ -150,14 +150,20 @@ export function hasHooks(output: string): boolean {
   return output.includes(HOOKS_SIGN);
 }
 
-/** The complaints of csh, of old versions of fish and of shells without programs, which cannot run the hook line. */
-const REFUSALS = /Illegal variable name|\$\(\.\.\.\) is not supported|\bsh: command not found/;
+const CSH_REFUSAL = 'Illegal variable name';
+
+/** The complaints of old versions of fish and of shells without programs, which cannot run the hook line either. */
+const OTHER_REFUSALS = /\$\(\.\.\.\) is not supported|\bsh: command not found/;
+
+/** Without a locale that the machine has, csh drops all letters beyond ASCII. */
+const SET_CSH_LOCALE = 'if ("`locale charmap`" != UTF-8) setenv LC_ALL C.UTF-8;';
 
 export function isHookLineRefused(output: string): boolean {
-  return REFUSALS.test(output);
+  return output.includes(CSH_REFUSAL) || OTHER_REFUSALS.test(output);
 }
 
 /** Asks such a shell for the same answer alone; the line must not contain the marker itself. */
-export function buildPlainLine(number: number): string {
-  return `  printf '\\n__%s__%s\\n' ${KORVASH_READY_MARKER.replaceAll('__', '')} ${number}\n`;
+export function buildPlainLine(number: number, refusal: string): string {
+  const setLocale = refusal.includes(CSH_REFUSAL) ? SET_CSH_LOCALE : '';
+  return `  ${setLocale}printf '\\n__%s__%s\\n' ${KORVASH_READY_MARKER.replaceAll('__', '')} ${number}\n`;
 }
