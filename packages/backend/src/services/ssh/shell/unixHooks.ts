@@ -156,7 +156,19 @@ const CSH_REFUSAL = 'Illegal variable name';
 const OTHER_REFUSALS = /\$\(\.\.\.\) is not supported|\bsh: command not found/;
 
 /** Without a locale that the machine has, csh drops all letters beyond ASCII. */
-const SET_CSH_LOCALE = 'if ("`locale charmap`" != UTF-8) setenv LC_ALL C.UTF-8;';
+const CSH_LOCALE = 'if ("`locale charmap`" != UTF-8) setenv LC_ALL C.UTF-8;';
+
+/**
+ * Takes the lines that the system has typed out of the history of tcsh, which has no command for a single one. Where a step
+ * fails, the history stays as it is.
+ */
+const CSH_HISTORY = `;if ($?tcsh) eval '${[
+  'set __korvash=`mktemp`',
+  'history -S $__korvash',
+  'sed "/korvash:/d;/KORVASH_READY/d" $__korvash>$__korvash.new',
+  'history -c',
+  'history -L $__korvash.new',
+].join('&&')};rm -f $__korvash{,.new};unset __korvash'`;
 
 export function isHookLineRefused(output: string): boolean {
   return output.includes(CSH_REFUSAL) || OTHER_REFUSALS.test(output);
@@ -164,6 +176,6 @@ export function isHookLineRefused(output: string): boolean {
 
 /** Asks such a shell for the same answer alone; the line must not contain the marker itself. */
 export function buildPlainLine(number: number, refusal: string): string {
-  const setLocale = refusal.includes(CSH_REFUSAL) ? SET_CSH_LOCALE : '';
-  return `  ${setLocale}printf '\\n__%s__%s\\n' ${KORVASH_READY_MARKER.replaceAll('__', '')} ${number}\n`;
+  const line = `printf '\\n__%s__%s\\n' ${KORVASH_READY_MARKER.replaceAll('__', '')} ${number}`;
+  return `  ${refusal.includes(CSH_REFUSAL) ? CSH_LOCALE + line + CSH_HISTORY : line}\n`;
 }

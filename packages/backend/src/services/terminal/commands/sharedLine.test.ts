@@ -405,7 +405,9 @@ for (const isRemote of [false, true]) {
       ["foreach i (1 2)\n\techo it\\'s $i\nend\nset last = $i", "it's 1\nit's 2"],
       ['echo "last is $last!"', 'last is 2!'],
       ['cat <<END\none\ttwo\nEND', 'one     two'],
+      ['echo größer → 日本', 'größer → 日本'],
     ] as const)
       assert.deepEqual(await run(command), [output, -1], command);
+    assert.doesNotMatch(String((await run('history'))[0]), /korvash/i);
   });
 }
