@@ -200,16 +200,21 @@ test('a sample that nobody waits for any more starts no other program', async (t
   assert.ok(!existsSync(started));
 });
 
-test('a share whose server is away hides nothing but itself', async (t) => {
-  const run = shellWithTools(t, {
-    df: `case "$*" in *-l*) printf 'head\\n/dev/sda1 100 50 50 50%% /\\n';; *) exec sleep 20;; esac`,
+for (const { share, isHarmless, hangs } of [
+  { share: 'a share', isHarmless: `*-l* | *' /'`, hangs: 'exec sleep 20' },
+  { share: 'a share over SSHFS', isHarmless: '*-l* | *-xfuse.sshfs*', hangs: "trap '' TERM; exec sleep 20" },
+]) {
+  test(`${share} whose server is away hides nothing but itself`, async (t) => {
+    const run = shellWithTools(t, {
+      df: `case "$*" in ${isHarmless}) printf 'head\\n/dev/sda1 100 50 50 50%% /\\n';; *) ${hangs};; esac`,
+    });
+    const terminals = new MonitoredMachine((id, command, limitMs) =>
+      Promise.race([run(id, command), setTimeout(limitMs, null, { ref: false })]),
+    );
+    const { memory, disks } = await collectLinuxSnapshot({ terminals, terminalId, startedAt });
+    assert.deepEqual([memory !== undefined, disks?.map(({ mountPoint }) => mountPoint)], [true, ['/']]);
   });
-  const terminals = new MonitoredMachine((id, command, limitMs) =>
-    Promise.race([run(id, command), setTimeout(limitMs, null, { ref: false })]),
-  );
-  const { memory, disks } = await collectLinuxSnapshot({ terminals, terminalId, startedAt });
-  assert.deepEqual([memory !== undefined, disks?.map(({ mountPoint }) => mountPoint)], [true, ['/']]);
-});
+}
 
 test('lists the cards of both vendors, also where one tool needs an administrator', async (t) => {
   const report = `DEV ID 0

@@ -19,9 +19,13 @@ const OS_NAME_COMMAND =
   `(awk -F= '/^(PRETTY_NAME|ID)=/{gsub(/"/,"",$2); print $2; found=1; exit} END{exit !found}' ` +
   '/etc/os-release 2>/dev/null || echo Linux)';
 
-/** It hangs while the server of a network share is away. Then the machine's own disks have to do. */
+/**
+ * It hangs while the server of a network share is away. Then the machine's own disks have to do. Over SSHFS not even a
+ * signal ends it, so that each sample would leave one more; BusyBox cannot leave that out.
+ */
 const DISKS_COMMAND =
-  'if timeout 4 true; then timeout 4 df -P -k; [ $? -lt 124 ] || timeout 4 df -P -k -l; else df -P -k; fi';
+  'without=; timeout 4 df -xfuse.sshfs / >/dev/null && without=-xfuse.sshfs; ' +
+  'if timeout 4 true; then timeout 4 df -P -k $without; [ $? -lt 124 ] || timeout 4 df -P -k -l; else df -P -k; fi';
 
 /** Of the machine's own disks; BusyBox cannot leave the others out. */
 const INODES_COMMAND = 'timeout 4 df -P -i -l || timeout 4 df -P -i';
