@@ -6,6 +6,6 @@ const { UV_THREADPOOL_SIZE } = process.env;
 if (UV_THREADPOOL_SIZE === undefined) {
   process.env.UV_THREADPOOL_SIZE = '32';
   // The pool takes its size at its first use, and the shells in the tabs are not to inherit it.
-  await stat('.');
+  await stat(process.execPath);
   delete process.env.UV_THREADPOOL_SIZE;
 }
