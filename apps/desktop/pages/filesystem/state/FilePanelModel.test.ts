@@ -197,6 +197,15 @@ test('the end of a transfer neither moves the user nor empties a newer clipboard
   );
 });
 
+test('a paste into a tab whose first listing has failed shows where that was', async (t) => {
+  const { model, browser, two, list, end } = await openPanel(t);
+  list.mock.mockImplementationOnce(() => Promise.reject(new Error('The server did not answer')));
+  model.showTab(two);
+  await settled();
+  await end({ targetTerminalId: 'two', targetDirPath: '.' });
+  assert.deepEqual([browser.currentPath, browser.state.pathInput], ['/home', '/home']);
+});
+
 test('what was copied from a tab that is closed is not pasted', async (t) => {
   const { store, browser, transfers, two } = await openPanel(t);
   const start = t.mock.method(korvash.filesystem, 'startTransfer');

@@ -100,7 +100,10 @@ export class TabListings {
     if (!this.#shows(tabId, reloadPath)) return;
     const reload = () => {
       const { loading, currentPath, pathInput, errorMessage, statusMessage } = this.stateOf(tabId);
-      const kept = { pathInput, ...(keepsMessages && { errorMessage, statusMessage }) };
+      const kept = {
+        ...(currentPath && { pathInput }),
+        ...(keepsMessages && { errorMessage, statusMessage }),
+      };
       // The listing under way may be the user's way out of this directory, and must not be overtaken.
       if (loading) this.scheduleDirectoryReload(tabId, reloadPath, keepsMessages);
       else if (this.#shows(tabId, reloadPath)) void this.loadDirectory(tabId, currentPath, kept);

@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 import { releaseLocks } from '../lockUntilExit.ts';
 
-/** Kills the process named by $1 unless it has ended within two seconds, which closes the pipe. */
-const KILL_WHAT_HANGS = '(sleep 2; kill -KILL "$1") & read _; kill $!';
+/** Kills the process named by $1 unless it has ended within five seconds, which closes the pipe. */
+const KILL_WHAT_HANGS = '(sleep 5; kill -KILL "$1") & read _; kill $!';
 
 /**
  * Ends this process when all its work is done. Node.js waits for all threads first, also for one that waits for a network
