@@ -23,6 +23,15 @@ export function parentPath(path: string): string | null {
   return BARE_DRIVE.test(parent) ? `${parent}\\` : parent;
 }
 
+/** A path that the user has typed, as seen from the directory that is shown; the host would begin at the shell's. */
+export function typedPath(typed: string, currentPath: string): string {
+  if (!currentPath || !typed || /^([~/\\]|[a-z]:)/i.test(typed)) return typed;
+  return typed.split('/').reduce((path, step) => {
+    if (step === '..') return parentPath(path) ?? path;
+    return step === '.' ? path : joinPath(path, step);
+  }, currentPath);
+}
+
 /** A root is its own name. */
 export function basenameFromPath(path: string): string {
   const trimmed = path.trim();

@@ -7,7 +7,7 @@ import { I18nStore } from '../../shell/i18n/I18nStore.ts';
 import { sortFileSystemEntries } from './entryOrder.ts';
 import { toErrorMessage } from './failures.ts';
 import { formatFileSize } from './formatFileSize.ts';
-import { basenameFromPath, isSameOrDescendantPath, joinPath, parentPath } from './paths.ts';
+import { basenameFromPath, isSameOrDescendantPath, joinPath, parentPath, typedPath } from './paths.ts';
 import { NO_SELECTION, selectByClick, trimSelection } from './selection.ts';
 import { sortInSlices } from './sortInSlices.ts';
 import { getTransferDetailLabel, getTransferProgressLabel, transferHeaderSummary } from './transferLabels.ts';
@@ -67,6 +67,17 @@ test('paths of both kinds of machine', () => {
     [joinPath('/', '/x'), joinPath('C:\\', 'x'), joinPath('.', ' x '), joinPath('/a', ' ')],
     ['/x', 'C:\\/x', 'x', '/a'],
   );
+  const typed = {
+    'conf.d/': '/srv/app/conf.d',
+    './x y': '/srv/app/x y',
+    '../../..': '/',
+    '/etc': '/etc',
+    '~/x': '~/x',
+    'c:\\Users': 'c:\\Users',
+    '': '',
+  };
+  for (const [text, path] of Object.entries(typed)) assert.equal(typedPath(text, '/srv/app'), path, text);
+  assert.equal(typedPath('x', ''), 'x');
   assert.deepEqual(['/a/b/', 'C:\\', '/', 'a\\b/c'].map(basenameFromPath), ['b', 'C:', '/', 'c']);
   assert.deepEqual(
     ['/a/b', '/a/', '/ab'].map((path) => isSameOrDescendantPath(path, '/a')),

@@ -5,7 +5,7 @@ import { cycleSearchIndex, normalizeNeedle, type SearchDirection } from '../../s
 import type { AppStore } from '../../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../../stores/storeOptions.ts';
 import { isDisconnected, type TerminalTab } from '../../stores/terminals/TerminalTab.ts';
-import { parentPath } from '../rules/paths.ts';
+import { parentPath, typedPath } from '../rules/paths.ts';
 import {
   pickByPath,
   type SelectionKeys,
@@ -121,7 +121,9 @@ export class FileBrowser {
 
   openTypedPath(): void {
     const { pathInput, currentPath } = this.state;
-    this.navigateDirectory(pathInput === currentPath ? currentPath : pathInput.trim());
+    this.navigateDirectory(
+      pathInput === currentPath ? currentPath : typedPath(pathInput.trim(), currentPath),
+    );
   }
 
   setPathInput(pathInput: string): void {
