@@ -16,7 +16,10 @@ export interface StartedCommands {
 }
 
 /** What such a command of bash starts, which is another matter than the command itself. */
-export function findStarted({ meant }: LineCommand): StartedCommands[] {
+export function findStarted(command: LineCommand): StartedCommands[] {
+  const { written, meant } = command;
+  // To bash, `time` is no command.
+  if (written.length > 1) return [{ commands: [{ ...command, written: written.slice(0, 1) }], start: 1 }];
   const name = commandName(meant);
   if (!ALSO_STARTS.test(name)) return [];
   const inner = findInnerCommands(meant).filter(({ run, isGuess }) => !isGuess && run !== PRINTED);

@@ -247,6 +247,8 @@ test('a rule for what only starts others allows nothing that they do', async (t)
         'find *',
         'grep *',
         'ssh *',
+        'time *',
+        'time ls',
         'timeout *',
         'xargs *',
         'find /x -exec rm *',
@@ -264,6 +266,9 @@ test('a rule for what only starts others allows nothing that they do', async (t)
     ['find . -delete', 'ask'],
     ['find . | xargs rm', 'ask'],
     ['env A=1 timeout 5 make', 'ask'],
+    ['time make', 'ask'],
+    ['time grep x y', 'allow'],
+    ['time ls', 'allow'],
     [`awk '{ system("mv " $1) }' x`, 'ask'],
   ];
   for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'standard'), decision, line);

@@ -86,7 +86,7 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
 
 /** Whether a rule allows the command for this very word, which no star stands for. */
 function namesWord(written: readonly string[][], position: number, rules: PolicyRules): boolean {
-  const others = written.map((words) => words.with(position, '\0'));
+  const others = written.map((words) => words.map((word, index) => (index === position ? '\0' : word)));
   return rules.allowlist.some((rule) => {
     const covers = createMatcher([rule], rules);
     return covers(written) && !covers(others);
