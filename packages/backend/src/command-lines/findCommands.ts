@@ -1,6 +1,6 @@
 import { forEachChild, type ParsedScript, type SyntaxNode } from 'unbash';
 import { findTexts } from './findTexts.ts';
-import { findWrittenTexts } from './findWrittenTexts.ts';
+import { fileName, findWrittenFiles } from './findWrittenFiles.ts';
 import { decidesWhatRuns, givenValues, IS_RUN } from './givenValues.ts';
 import { isHarmless } from './isHarmless.ts';
 import { runnersOf } from './runners.ts';
@@ -38,6 +38,11 @@ export function findCommands(script: ParsedScript, line: string): LineCommand[] 
   const commands: LineCommand[] = [];
   const functions = new Set<string>();
   let timed: SyntaxNode | undefined;
+  let files: Map<string, string[]> | undefined;
+  const readFile = (path: string) => {
+    files ??= findWrittenFiles(script);
+    return files.get(fileName(path)) ?? [];
+  };
   const visit = (node: SyntaxNode, input: () => string[]): void => {
     const inputOf = (part: SyntaxNode) => () => [...input(), ...findSources(node, part).flatMap(findTexts)];
     for (const text of givenValues(node).filter(decidesWhatRuns)) {
@@ -55,7 +60,7 @@ export function findCommands(script: ParsedScript, line: string): LineCommand[] 
         written: node === timed ? [texts, ['time', ...texts]] : [texts],
         meant,
         input: inputOf(node),
-        readFile: (file) => findWrittenTexts(script, file),
+        readFile,
         isHarmless: isHarmless(meant) || functions.has(texts[0]!),
       });
     }

@@ -38,6 +38,8 @@ export interface Run {
 /** Follows each command of a line through `sudo` and the like, and each text that comes to a shell. */
 export function findRuns(commands: readonly LineCommand[], tabSystem: LineSystem | undefined): Run[] {
   let textLeft = MAX_TEXT;
+  /** What has been read of files; once is enough for the line. */
+  const scripts = new Set<string>();
   return commands.map((command) => {
     const result: Run = { forms: [], guesses: [], statements: [], isKnown: true };
     const follow = (
@@ -58,6 +60,8 @@ export function findRuns(commands: readonly LineCommand[], tabSystem: LineSystem
         result.isKnown &&= !(isWindows ? OPEN_WINDOWS_NAME : OPEN_NAME).test(name);
         const script = findScript(run);
         for (const text of (script && command.readFile?.(script)) || []) {
+          if (scripts.has(text)) continue;
+          scripts.add(text);
           textLeft -= text.length;
           if (textLeft < 0) result.isKnown = false;
           else if (isInterpreter(name)) result.guesses.push(...findProgramForms(text, tabSystem));

@@ -31,7 +31,7 @@ export function findStarted(command: LineCommand): StartedCommands[] {
   const deletes = name === 'find' ? meant.indexOf('-delete') : -1;
   return deletes < 0
     ? started
-    : [...started, { commands: sameCommands(meant).map(toCommand), start: deletes }];
+    : [...started, { commands: sameCommands(meant.with(0, name)).map(toCommand), start: deletes }];
 }
 
 const toCommand = (words: string[]): LineCommand => ({
