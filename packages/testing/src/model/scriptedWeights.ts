@@ -1,4 +1,5 @@
 import { writeFileSync } from 'node:fs';
+import { createBaseSystemPromptText } from '@tovrel/backend/services/AgentHelper/prompts/baseSystemPrompt.ts';
 import { type Tensor, writeModelFile } from './modelFile.ts';
 
 /** What a model says in its own format, and by which marks its chat template begins a turn. */
@@ -41,8 +42,11 @@ export function writeScriptedWeights(path: string, { user, result, call, answer 
   const letters = byteLetters();
   const blanks = letters[32]!.repeat(2);
   const spell = (text: string) => [...Buffer.from(text)].map((byte) => letters[byte]).join('');
-  const tokens = [...letters, blanks, ...marks, ...pieces.map(spell), '<end>'];
-  const [firstMark, firstPiece, end] = [257, 257 + marks.length, tokens.length - 1];
+  // The time that the engine takes to read a request grows with the square of its tokens.
+  const words = new Set(createBaseSystemPromptText().match(/ ?[a-z]{2,}/gi));
+  const [firstMark, firstPiece] = [257, 257 + marks.length];
+  const end = firstPiece + pieces.length;
+  const tokens = [...letters, blanks, ...marks, ...pieces.map(spell), '<end>', ...words];
 
   const tensors: Tensor[] = [];
   const addTensor = (name: string, ...shape: number[]) => {
@@ -84,7 +88,7 @@ export function writeScriptedWeights(path: string, { user, result, call, answer 
     }
   }
 
-  const isMark = (index: number) => index >= firstMark && index < firstPiece;
+  const isWhole = (index: number) => (index >= firstMark && index < firstPiece) || index > end;
   writeFileSync(
     path,
     writeModelFile(
@@ -102,7 +106,7 @@ export function writeScriptedWeights(path: string, { user, result, call, answer 
         'tokenizer.ggml.pre': 'qwen2',
         'tokenizer.ggml.tokens': tokens,
         // 1: text, 3: a sign for the engine, 4: found as a whole wherever it stands.
-        'tokenizer.ggml.token_type': tokens.map((_, index) => (index === end ? 3 : isMark(index) ? 4 : 1)),
+        'tokenizer.ggml.token_type': tokens.map((_, index) => (index === end ? 3 : isWhole(index) ? 4 : 1)),
         'tokenizer.ggml.merges': [`${letters[32]} ${letters[32]}`],
         'tokenizer.ggml.eos_token_id': end,
       },
