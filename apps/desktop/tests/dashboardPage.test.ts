@@ -156,6 +156,26 @@ test('an update leaves the focus and the selection, and a page without its host 
   while ((await indicator.textContent()) !== 'STALE · updated 14:09:42 UTC') await page.clock.runFor(1000);
 });
 
+test('a page that is refused asks no more, since its address would be locked out for everybody there', async (t) => {
+  const page = await newPage(t);
+  await page.clock.install();
+  let asked = 0;
+  await page.route('**/dashboard/json?*', (route) => {
+    asked++;
+    return route.fulfill({ status: 401, json: { error: 'unauthorized' } });
+  });
+  const [socket] = await (await open(page, renderLiveDashboardHtml(emptyFleet(1)))).subscribed;
+  await page.routeWebSocket(/./, (next) => {
+    asked++;
+    return next.close({ code: 1008 });
+  });
+  await socket.close();
+  while (!(await page.getByText(/^REFUSED · updated/).isVisible())) await page.clock.runFor(1000);
+  const askedBefore = asked;
+  await page.clock.runFor(600_000);
+  assert.ok(asked - askedBefore < 10, 'only what was on its way');
+});
+
 test('a page whose socket stays silent asks for itself', async (t) => {
   const { url, observe } = await startObservedHost(t);
   const { incidentLedger } = observe();

@@ -37,25 +37,39 @@ declare const location: URL;
 export function runLiveClient(jsonUrl: string): void {
   const retryMs = 5000;
   const silenceMs = 10_000;
+  const unauthorizedCode = 1008;
   const socketUrl = `${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/`;
   const draw = createPainter();
   let shownAt = Number(document.getElementById('live-indicator')?.dataset.at);
   let pollTimer: ReturnType<typeof setInterval> | undefined;
   let silenceTimer: ReturnType<typeof setTimeout> | undefined;
   let connections = 0;
+  let isRefused = false;
 
   function show(state: DrawnState | null) {
-    if (typeof state !== 'object' || state === null) return;
+    if (isRefused || typeof state !== 'object' || state === null) return;
     shownAt = state.at || Date.now();
     draw(state);
-    showAge(shownAt, true);
+    showAge(shownAt, 'LIVE');
+  }
+
+  /** Until somebody loads the page anew: going on with an old token would lock out everybody at this address. */
+  function stopAsking() {
+    isRefused = true;
+    clearInterval(pollTimer);
+    clearTimeout(silenceTimer);
+    showAge(shownAt, 'REFUSED');
   }
 
   function poll() {
     pollTimer ??= setInterval(() => {
       fetch(withAccessToken(jsonUrl), { signal: AbortSignal.timeout(retryMs) })
-        .then((response) => response.json() as Promise<DrawnState>)
-        .then(show, () => showAge(shownAt, false));
+        .then((response) => {
+          if (response.status !== 401) return response.json() as Promise<DrawnState>;
+          stopAsking();
+          return null;
+        })
+        .then(show, () => showAge(shownAt, isRefused ? 'REFUSED' : 'STALE'));
     }, retryMs);
   }
 
@@ -68,6 +82,7 @@ export function runLiveClient(jsonUrl: string): void {
   }
 
   function connect() {
+    if (isRefused) return;
     let socket: WebSocket;
     try {
       socket = new WebSocket(withAccessToken(socketUrl));
@@ -90,7 +105,8 @@ export function runLiveClient(jsonUrl: string): void {
       if (!isOutdated) show(state);
     };
     socket.onerror = () => socket.close();
-    socket.onclose = () => {
+    socket.onclose = ({ code }) => {
+      if (isRefused || code === unauthorizedCode) return stopAsking();
       poll();
       setTimeout(connect, retryMs);
     };
@@ -118,11 +134,11 @@ export function pushedState(frameText: string): DrawnState | undefined {
 }
 
 /** A page that no longer hears from its host must not pass for live: its "All clear" is an old one. */
-export function showAge(at: number, isLive: boolean): void {
+export function showAge(at: number, word: 'LIVE' | 'STALE' | 'REFUSED'): void {
   const indicator = document.getElementById('live-indicator');
   if (!indicator) return;
-  indicator.textContent = indicatorText(at, isLive ? 'LIVE' : 'STALE');
-  indicator.className = isLive ? '' : 'bad';
+  indicator.textContent = indicatorText(at, word);
+  indicator.className = word === 'LIVE' ? '' : 'bad';
 }
 
 export function createPainter(): (state: DrawnState) => void {
