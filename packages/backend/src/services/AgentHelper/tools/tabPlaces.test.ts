@@ -58,6 +58,24 @@ test('a tab in which somebody has logged in elsewhere says where commands run an
   assert.match(await run('touch meant-for-the-server'), /^Nothing was run: .* would run on Local\.$/);
 });
 
+test('what was allowed for a tab does not run in another one that has got its id', async (t) => {
+  const { terminalService, tab, directory } = await openBashTab(t);
+  const other = { type: 'local', id: tab.id, title: 'Other', cols: 80, rows: 24, cwd: directory } as const;
+  const { context } = createToolContext(terminalService, {
+    commandPolicyService: {
+      evaluate: async () => 'ask',
+      requestApproval: async () => {
+        terminalService.kill(tab.id);
+        await terminalService.createTerminal({ ...other, shell: '/bin/bash' });
+        return true;
+      },
+    },
+  });
+  const answer = await runCommand({ tabIdOrName: tab.id, command: 'touch ran' }, context);
+  assert.equal(answer, 'Nothing was run: "Local" was closed, and another tab has its id now.');
+  assert.ok(!existsSync(join(directory, 'ran')));
+});
+
 test('the programs of start files are no place: a question waits until they have ended', async (t) => {
   const startFiles = { '.bashrc': 'touch ~/begun\nsleep 1\n', 'cfg.txt': 'a = 1' };
   const { service, home } = await openShellTab(t, { shell: 'bash', startFiles });

@@ -45,10 +45,10 @@ export async function checkCommandsPolicy(
   context: ToolExecutionContext,
   { tabs = [], machines, systems: known = [], show = (command) => command }: Question = {},
 ): Promise<CommandPolicyCheckResult> {
-  const { sessionId, messageId, sendEvent, signal, commandPolicyService } = context;
+  const { sessionId, messageId, sendEvent, signal, commandPolicyService, terminalService } = context;
   abortIfNeeded(signal);
   const lines = commands.join('\n');
-  const ofTabs = tabs.flatMap(({ id }) => context.terminalService.getLineSystems(id, lines));
+  const ofTabs = tabs.flatMap(({ id }) => terminalService.getLineSystems(id, lines));
   const systems = new Set([...ofTabs, ...known]);
   if (systems.size === 0) systems.add(undefined);
   const asked = new Set<string>();
@@ -71,16 +71,26 @@ export async function checkCommandsPolicy(
     return (machines ?? placed.map(({ place }) => place)).join(', ');
   };
   const places = await findPlaces();
-  const approved = await commandPolicyService.requestApproval({
-    sessionId,
-    messageId,
-    command: shownCommand,
-    toolName,
-    tabName: places || undefined,
-    sendEvent,
-    signal,
-  });
+  const closedIds = new Set<string>();
+  const stopListening = terminalService.onTerminalClosed((id) => closedIds.add(id));
+  const approved = await commandPolicyService
+    .requestApproval({
+      sessionId,
+      messageId,
+      command: shownCommand,
+      toolName,
+      tabName: places || undefined,
+      sendEvent,
+      signal,
+    })
+    .finally(stopListening);
   if (!approved) return { allowed: false, message: `User rejected command: ${shownCommand}` };
+  // Remote clients choose ids, so another machine may have the one of a closed tab by now.
+  const replaced = tabs.find(({ id }) => closedIds.has(id) && terminalService.getTerminalConfig(id));
+  if (replaced) {
+    const message = `Nothing was run: "${replaced.name}" was closed, and another tab has its id now.`;
+    return { allowed: false, message };
+  }
   // Somebody may have left a machine or gone to another one while the question stood.
   const current = await findPlaces();
   if (current === places) return { allowed: true, message: '' };
