@@ -41,8 +41,8 @@ const ENTRIES_AT_ONCE = 1000;
 
 /** A disk that has to spin up, or a drive that is mounted when it is needed, takes some ten seconds. */
 const ANSWER_LIMIT_MS = 30_000;
-/** For the rights, size and time of the entries, without which a directory can be shown too. */
-const STATUS_LIMIT_MS = 3000;
+/** For the rights, size and time of an entry, once its directory has answered. It is shown without them too. */
+const STATUS_LIMIT_MS = 10_000;
 
 /**
  * To write a whole file anew. A pipe that nobody reads fails at once: waiting for its reader would hold one of the few
