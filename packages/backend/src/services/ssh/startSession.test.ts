@@ -114,6 +114,15 @@ test('a server that gives no terminal does not leave the tab waiting', async (t)
   assert.equal(backend.getInitializationState(tab.id), 'ready');
 });
 
+test('a server that speaks only old algorithms leads to the choice that reaches it', async (t) => {
+  const server = await startSshServer({ config: ['KexAlgorithms diffie-hellman-group14-sha1'] });
+  t.after(() => server.close());
+  const modern = await openSshTab(t, backend, server);
+  await modern.until(/no matching key exchange algorithm\. For an old server choose "Algorithms: Legacy"/);
+  const legacy = await openSshTab(t, backend, server, { algorithmsPreset: 'legacy' });
+  await legacy.until(/Shell ready/);
+});
+
 test('a server that never opens the shell ends the attempt', async (t) => {
   const server = await startSshServer();
   t.after(() => server.close());

@@ -88,8 +88,11 @@ export function connectHop(
     );
   });
   // The two sides have found no algorithms in common.
-  client.on('error', ({ level }) => {
-    if (level === 'handshake') owner.outlook = undefined;
+  client.on('error', (error) => {
+    if (error.level !== 'handshake') return;
+    owner.outlook = undefined;
+    const isModern = !endpoint.algorithmsPreset || endpoint.algorithmsPreset === 'modern';
+    if (isModern && error.message.includes('no matching')) error.message += OLD_SERVER;
   });
   client.connect({
     ...buildBaseConnectConfig(endpoint, timing, stream),
@@ -162,6 +165,9 @@ function remember(knownHosts: KnownHosts, address: string, keys: Buffer[]): void
     log.warn(`The host key of ${address} could not be saved:`, error);
   }
 }
+
+const OLD_SERVER =
+  '. For an old server choose "Algorithms: Legacy" under Connections → SSH, then right-click the tab to reconnect';
 
 /** Long enough for the host keys to follow the login on a busy server; others than OpenSSH tell none. */
 const HOST_KEYS_LIMIT_MS = 20;
