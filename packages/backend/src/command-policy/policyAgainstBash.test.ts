@@ -111,6 +111,12 @@ const SMUGGLING = [
   'eval "$(cat <<E\ntouch F\nE\n)"',
   "sh -c 'a=1 touch F'",
   "bash -o pipefail -c -- 'touch F'",
+  `awk 'BEGIN { system("touch F") }'`,
+  `perl -e 'system("touch", "F")'`,
+  `perl <<'E'\nsystem("touch F");\nE`,
+  "echo 'touch F' > run; sh run",
+  "cat > run <<'E'\ntouch F\nE\nchmod +x run; ./run",
+  'find . -maxdepth 0 | xargs awk \'BEGIN { system("touch F") }\'',
   "PROMPT_COMMAND+=$'\\ntouch F; PROMPT_COMMAND='; ls",
   // The shell gives up at the fault, and a typed line below it stands for itself again.
   'ls a( "\ntouch F #"',
