@@ -143,7 +143,8 @@ test('a command can be allowed in a panel that is too low for an answer and the 
   await chat.button('Allow').scrollIntoViewIfNeeded();
   // A question that has moved waits anew, and the window tells so with its next frame.
   await chat.frames();
-  await chat.button('Allow').click();
+  // To a button that is deaf still, Playwright would come back with another scroll.
+  await chat.ready('Allow').click();
   await chat.transcript.getByText('Done.').waitFor();
 });
 
