@@ -96,13 +96,13 @@ export class ForeignLine {
     const isAlone = () => screen.textBeforeCursor === prompt;
     if (!line.mayReadReport || screen.isEditingLine || line.prompt === undefined) return;
     for (let letter = 0; letter < MAX_LOST_LETTERS && isAlone() && !signal.aborted; letter++) {
-      this.#write(' ');
+      this.#tab.write(' ');
       await screen.until(() => !isAlone(), PROMPT_LIMIT_MS, signal);
     }
     line.mayReadReport = false;
     // The blank harms nobody who has begun to type behind it.
     if (line.pausesInMs > 0) return;
-    this.#write(CUT_TO_START);
+    this.#tab.write(CUT_TO_START);
     await screen.until(isAlone, PROMPT_LIMIT_MS, signal);
   }
 
@@ -120,7 +120,7 @@ export class ForeignLine {
 
   /** An interrupt also ends what fish asks for its prompt, which then stays empty until something calls for another. */
   async #drawPromptAnew(signal: AbortSignal): Promise<void> {
-    this.#write(DRAW_ANEW);
+    this.#tab.write(DRAW_ANEW);
     await this.#tab.screen.until(() => !this.#isBelowPrompt, PROMPT_LIMIT_MS, signal);
   }
 
@@ -170,7 +170,7 @@ export class ForeignLine {
     const { ring, screen, line } = this.#tab;
     if (!line.mayLoseLetter || signal.aborted) return;
     const before = ring.offset;
-    this.#write(CUT_LINE);
+    this.#tab.write(CUT_LINE);
     await screen.until(() => ring.offset > before && line.isAtBashPrompt, PROMPT_LIMIT_MS, signal);
   }
 
@@ -179,7 +179,7 @@ export class ForeignLine {
     const { screen, line } = this.#tab;
     const isAlone = () => line.prompt !== undefined || line.isPromptAlone;
     if (!line.mayHoldAnswer || line.hasPendingText || isAlone() || signal.aborted) return;
-    this.#write(CUT_LINE);
+    this.#tab.write(CUT_LINE);
     await screen.until(isAlone, PROMPT_LIMIT_MS, signal);
   }
 
@@ -200,7 +200,7 @@ export class ForeignLine {
     if (reader === 'line editor') screen.signs.noteInput('\n');
     else screen.signs.lineIsSent();
     const typed = `${command.followsInterrupt ? ' ' : ''}${keys}\n`;
-    this.#write(sendsReturn ? typed.replaceAll('\n', '\r') : typed);
+    this.#tab.write(sendsReturn ? typed.replaceAll('\n', '\r') : typed);
   }
 
   #typed(command: string): TypedCommand {
@@ -224,15 +224,10 @@ export class ForeignLine {
     const height = wireCommand.split('\n').length;
     screen.signs.linesAreTakenBack();
     // It takes one key to empty a line, and one to join that with the line above.
-    this.#write(CUT_TO_START.repeat(2 * height + 1));
+    this.#tab.write(CUT_TO_START.repeat(2 * height + 1));
     // One that fills the screen has driven the prompt out, which is not drawn anew by itself.
-    if (height >= screen.rows) this.#write(DRAW_ANEW);
+    if (height >= screen.rows) this.#tab.write(DRAW_ANEW);
     this.#lineTakenBack = screen.until(isTakenBack, EXPECTED_PROMPT_LIMIT_MS);
-  }
-
-  #write(keys: string): void {
-    const { backend, record } = this.#tab;
-    backend.write(record.ptyId, keys);
   }
 }
 

@@ -88,7 +88,7 @@ export class OwnShellLine {
     await this.#readsAhead(signal);
     for (let question = 0; question < MAX_QUESTIONS && isAsked() && this.#hasKeys; question++) {
       this.#isTakingLine = line.hasPendingText;
-      this.#write(this.#takeLine(this.#keys.ask));
+      this.#tab.write(this.#takeLine(this.#keys.ask));
       await screen.until(() => !isAsked(), ANSWER_LIMIT_MS, signal);
       this.#isTakingLine = false;
       // What stood there may have had several rows, which the console of Windows takes away later.
@@ -98,7 +98,7 @@ export class OwnShellLine {
     const isEmpty = this.#hasKeys ? !isAsked() : !line.hasPendingText && (await this.#comesToRest(signal));
     if (!isEmpty && !signal.aborted) {
       // It may answer yet, and then has taken the line away.
-      if (this.#hasKeys) this.#write(this.#keys.giveBack);
+      if (this.#hasKeys) this.#tab.write(this.#keys.giveBack);
       throw refuseBegunLine(withoutPrompt(screen.textBeforeCursor));
     }
     const promptTextMs = this.#hasKeys ? PROMPT_TEXT_MS : SLOW_PROMPT_TEXT_MS;
@@ -149,7 +149,7 @@ export class OwnShellLine {
     }
     line.commandTyped();
     state.commandSent();
-    this.#write(keys ?? SPARE_KEY + typed.keys);
+    this.#tab.write(keys ?? SPARE_KEY + typed.keys);
   }
 
   /** The command as it goes to a shell that answers no line keys. */
@@ -180,7 +180,7 @@ export class OwnShellLine {
     await this.#promptIsDrawn();
     // The next command may be on its way already.
     if (!state.keepsLine || state.isCommandSent || state.isRunning) return;
-    this.#write(this.#keys.giveBack);
+    this.#tab.write(this.#keys.giveBack);
     line.textGivenBack();
   }
 
@@ -226,11 +226,6 @@ export class OwnShellLine {
 
   /** Bash and zsh may put an interrupt off until the next key. */
   wake(): void {
-    if (this.#hasKeys) this.#write(SPARE_KEY + this.#keys.ask);
-  }
-
-  #write(keys: string): void {
-    const { backend, record } = this.#tab;
-    backend.write(record.ptyId, keys);
+    if (this.#hasKeys) this.#tab.write(SPARE_KEY + this.#keys.ask);
   }
 }

@@ -20,13 +20,13 @@ export class PipeLine {
   }
 
   type(command: TrackedCommand): void {
-    const { backend, record } = this.#tab;
+    const { backend, record, write } = this.#tab;
     if (!backend.isPosixShell?.(record.ptyId)) throw new RefusedCommand(NO_SHELL);
     command.requested('pipe');
     command.lineBegins(this.#lines++);
     // The shell reads its lines from the same input as the command would.
     const line = `'eval' ${quotePosixWord(command.task.command)} </dev/null 2>&1`;
     const begin = `printf '${BEGIN_FORMAT}' ${this.#lines}`;
-    backend.write(record.ptyId, `${begin}\n${line}\nprintf '${END_FORMAT}' $? ${this.#lines}\n`);
+    write(`${begin}\n${line}\nprintf '${END_FORMAT}' $? ${this.#lines}\n`);
   }
 }

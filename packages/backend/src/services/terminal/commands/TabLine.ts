@@ -14,6 +14,8 @@ export interface TabLine {
   /** The tab's own shell. */
   readonly state: ShellState;
   readonly line: CommandLine;
+  /** Types keys into the tab. */
+  readonly write: (keys: string) => void;
 }
 
 export const CUT_TO_START = '\x15';

@@ -54,7 +54,8 @@ export class TabShell {
     ring: RingBufferView,
   ) {
     this.line = new CommandLine(screen, this.state, ring);
-    this.#tab = { record, backend, screen, ring, state: this.state, line: this.line };
+    const write = (keys: string) => backend.write(record.ptyId, keys);
+    this.#tab = { record, backend, screen, ring, state: this.state, line: this.line, write };
     this.own = new OwnShellLine(this.#tab);
     this.foreign = new ForeignLine(this.#tab);
     this.#pipe = new PipeLine(this.#tab);
@@ -160,7 +161,7 @@ export class TabShell {
 
   interrupt(): void {
     this.line.noteInput('\x03');
-    this.#tab.backend.write(this.#tab.record.ptyId, '\x03');
+    this.#tab.write('\x03');
   }
 
   /** Waits for the tab's own shell to prompt; false when something else is known to read the next line still. */
