@@ -27,6 +27,11 @@ const SLOW_PROMPT_TEXT_MS = 3000;
 /** How long a prompt without a report stands until nothing more seems to follow. */
 const REST_MS = 1000;
 const MAX_QUESTIONS = 4;
+/**
+ * What a shell shows of its prompt. Its prompt commands may print lines before that, and a title that nobody sees; behind it
+ * may stand whole lines that were typed ahead.
+ */
+const PROMPT_OR_BEGUN_LINE = /[$#%>❯➜λ»] |[^\n]$/;
 /** A timer may end so much too early, when a silent bash still seems to hold the line with which it has begun a shell. */
 const EARLY_TIMER_MS = 2;
 /** How long a shell may take behind its prompt to read what was typed ahead. */
@@ -218,8 +223,7 @@ export class OwnShellLine {
       );
     } else {
       await screen.until(() => isRead() || line.isAtShellPrompt, EDITOR_LIMIT_MS, signal);
-      // Prompt commands may print lines before it, and a title that nobody sees.
-      const isShown = () => /[^\n]$/.test(plainText(ring.contentFrom(state.promptOffset)));
+      const isShown = () => PROMPT_OR_BEGUN_LINE.test(plainText(ring.contentFrom(state.promptOffset)));
       await screen.until(() => isRead() || isShown(), PROMPT_LIMIT_MS, signal);
     }
   }
