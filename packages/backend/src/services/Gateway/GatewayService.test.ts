@@ -300,6 +300,20 @@ test('two clients that allow one command leave the wish to skip its wait alone',
   assert.equal(skip.isRequested, true);
 });
 
+test('no client goes on asking what another one has answered, however long the step works then', (t) => {
+  const { gateway, sendEvent, uiHistory } = startGateway(t);
+  const updates: string[] = [];
+  const colleague = { id: 'colleague', type: 'test', send: () => {}, emitEvent: () => {} };
+  gateway.registerTransport({ ...colleague, sendUIUpdate: ({ type }) => updates.push(type) });
+  const question = { approvalId: 'm', messageId: 'm', command: 'reboot', toolName: 'run_fleet_command' };
+  sendEvent('s', { type: 'command_ask', ...question });
+  gateway.submitFeedback('m', { type: 'SKIP_WAIT' });
+  assert.equal(uiHistory.isAsking('s'), true);
+  gateway.submitFeedback('m', { decision: 'allow' });
+  assert.equal(uiHistory.isAsking('s'), false);
+  assert.deepEqual(updates, ['ADD_MESSAGE', 'REMOVE_MESSAGE']);
+});
+
 test('replies and questions wait for each other for two minutes', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   t.mock.method(console, 'info', () => {});

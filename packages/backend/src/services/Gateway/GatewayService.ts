@@ -213,7 +213,11 @@ export class GatewayService {
 
   submitFeedback(messageId: string, payload: unknown): { ok: true } {
     // Only the asking side knows what it looks for in the reply.
-    this.#feedback.submit(messageId, (payload ?? {}) as MessageFeedback);
+    const reply = (payload ?? {}) as MessageFeedback;
+    this.#feedback.submit(messageId, reply);
+    if (reply.decision !== undefined) {
+      for (const update of this.#uiHistory.settleQuestion(messageId)) this.#transportHub.sendUIUpdate(update);
+    }
     return { ok: true };
   }
 

@@ -16,7 +16,7 @@ import { explainRefusal } from '../../util/disk/openSqliteDatabase.ts';
 import { flushOnExit } from './flushOnExit.ts';
 import type { HistorySqliteStore } from './HistorySqliteStore.ts';
 import { LiveUiSession } from './LiveUiSession.ts';
-import { cutAtMessage, projectAgentEvent } from './projectAgentEvent.ts';
+import { cutAtMessage, dropQuestion, projectAgentEvent } from './projectAgentEvent.ts';
 import * as readableMarkdown from './readableMarkdown.ts';
 import {
   buildUiSessionSummary,
@@ -76,6 +76,12 @@ export class UIHistoryService {
       log.attempt('Storing the chat view', undefined, () => this.flush(sessionId));
     }
     return actions;
+  }
+
+  /** Takes an answered question out of the view, as the step that has asked it may tell nothing more for minutes. */
+  settleQuestion(approvalId: string): UiUpdateAction[] {
+    // Only a chat that is held in memory has open questions.
+    return [...this.#sessions.values()].flatMap((live) => dropQuestion(live, approvalId));
   }
 
   /** Writes the changes of one session, or of all; a session that cannot be written holds up no other. */

@@ -75,10 +75,18 @@ function dropSettled(live: LiveUiSession, { type, messageId }: AgentEventFields)
     message.type === 'ask'
       ? endsAll || message.backendMessageId === messageId
       : endsAll && isRetryHint(message);
-  const settled = live.messages.filter(isSettled);
-  if (settled.length === 0) return [];
-  live.rearrange(live.messages.filter((message) => !isSettled(message)));
-  return settled.map((message) => removal(live, message));
+  return drop(live, isSettled);
+}
+
+export function dropQuestion(live: LiveUiSession, approvalId: string): UiUpdateAction[] {
+  return drop(live, ({ type, metadata }) => type === 'ask' && metadata?.approvalId === approvalId);
+}
+
+function drop(live: LiveUiSession, isDropped: (message: UiMessage) => boolean): UiUpdateAction[] {
+  const dropped = live.messages.filter(isDropped);
+  if (dropped.length === 0) return [];
+  live.rearrange(live.messages.filter((message) => !isDropped(message)));
+  return dropped.map((message) => removal(live, message));
 }
 
 function addUserInput(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
