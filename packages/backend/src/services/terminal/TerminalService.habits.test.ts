@@ -131,6 +131,9 @@ for (const isRemote of [false, true]) {
     test(`${where}: a command waits for whoever is typing a line`, async (t) => {
       const { service, run, type, screen } = await openShellTab(t, place);
       await run('true');
+      // On a busy machine the pause below may be longer than anybody's.
+      const now = Date.now();
+      t.mock.method(Date, 'now', () => now);
       await type('echo mi', /echo mi/);
       const result = run('echo agent; (exit 3)');
       await sleep(300);
