@@ -17,20 +17,37 @@ await requireDisplay();
 
 const run = (command: string) => [{ call: 'exec_command', args: { tabIdOrName: 'Local', command } }];
 
-/** Keeps the first second of every question from passing, however slow the machine is. Answers what lets it pass. */
+/**
+ * Keeps the first second of every question from beginning, however slow the machine is: the browser does not tell that it
+ * has drawn one. Answers what lets it tell.
+ */
 async function holdFirstSeconds(page: Page): Promise<() => Promise<void>> {
   const held = await page.evaluateHandle(() => {
-    const { setTimeout } = globalThis;
-    const waiting: (() => void)[] = [];
-    globalThis.setTimeout = ((call: () => void, ms?: number) =>
-      ms === 1000 ? waiting.push(call) : setTimeout(call, ms)) as typeof setTimeout;
-    return { waiting, setTimeout };
+    const Observer = globalThis.IntersectionObserver;
+    const waiting = new Map<IntersectionObserver, () => void>();
+    let isHeld = true;
+    globalThis.IntersectionObserver = class extends Observer {
+      constructor(tell: IntersectionObserverCallback, options?: IntersectionObserverInit) {
+        super((entries) => {
+          if (isHeld) waiting.set(this, () => tell(entries, this));
+          else tell(entries, this);
+        }, options);
+      }
+      override takeRecords() {
+        return isHeld ? [] : super.takeRecords();
+      }
+      override disconnect() {
+        waiting.delete(this);
+        super.disconnect();
+      }
+    };
+    return () => {
+      isHeld = false;
+      globalThis.IntersectionObserver = Observer;
+      for (const tell of waiting.values()) tell();
+    };
   });
-  return () =>
-    held.evaluate(({ waiting, setTimeout }) => {
-      globalThis.setTimeout = setTimeout;
-      for (const call of waiting) call();
-    });
+  return () => held.evaluate((letTell) => letTell());
 }
 
 const nearby = ({ x, y }: Point) => ({ x: x + 3, y });
