@@ -36,7 +36,8 @@ export const LayoutWorkspace = observer(function LayoutWorkspace(props: {
     return () => sizes.disconnect();
   }, [store]);
 
-  // Until the stored layout is read nothing is drawn that would then jump. A failed start gets the default one.
+  // Until all is read nothing is drawn that would then jump, and no panel says that there are no tabs. A failed start gets
+  // the default layout.
   const isStarted = store.isBootstrapped;
   useLayoutEffect(() => {
     if (!isStarted || isCovered) return;

@@ -22,7 +22,7 @@ import type { WindowContext } from './windows/windowContext.ts';
 
 /** Brings a window from an empty store to the state of the host. */
 export class WindowStartup {
-  /** The settings are in place, or the start has failed. Never set when the host itself could not start. */
+  /** Settings, chats and tabs are in place, or the start has failed. Never set when the host itself could not start. */
   isBootstrapped = false;
   historyMigrationState: HistoryMigrationState | null = null;
   readonly #context: WindowContext;
@@ -72,7 +72,6 @@ export class WindowStartup {
     runInAction(() => {
       appearance.setCustomThemes(customThemes);
       copy.install({ ...settings, layout: storedLayout });
-      this.isBootstrapped = true;
       if (handed) this.#showHandedTabs(storedLayout);
       chat.belongings.install(openChats);
       chat.hydrateSessionInventoryFromLayout(chatIds, preferredActiveTabId);
@@ -91,6 +90,9 @@ export class WindowStartup {
         .listTransfers({ includeCompleted: true })
         .then(this.#areas.transfers.applyFileTransferTasks),
     ]);
+    runInAction(() => {
+      this.isBootstrapped = true;
+    });
     reaction(
       () => visibility.getOwnedTabIds('chat'),
       (ids) => log.inBackground('Reporting the shown chats', korvash.chats.show(ids)),

@@ -151,3 +151,24 @@ test('a window never shows the colours of another theme, not even before it has 
   await desktop.reload();
   assert.equal(await page.title(), 'rgb(255, 255, 255) rgb(26, 26, 30)');
 });
+
+test('a window that starts never looks as if its chat and its tabs were gone', async (t) => {
+  const desktop = await startDesktop(t);
+  const { page, model } = desktop;
+  await page.locator('.terminal-view').first().waitFor();
+  model.expect('All is well.');
+  await page.locator('.rich-input-editor').fill('How is it?');
+  await page.keyboard.press('Enter');
+  await page.getByText('All is well.').waitFor();
+  await page.addInitScript(() => {
+    let seen = '';
+    new MutationObserver(() => {
+      seen += document.body?.textContent ?? '';
+      document.documentElement.dataset.seen = seen;
+    }).observe(document, { childList: true, subtree: true });
+  });
+  await desktop.reload();
+  const seen = await page.locator('html').getAttribute('data-seen');
+  assert.match(seen!, /How is it\?/);
+  assert.doesNotMatch(seen!, /New Chat|No Terminal/);
+});
