@@ -56,6 +56,12 @@ for (const [name, runsPastedLines] of [
     await display.xdotool('type', 'here');
     await prompt(/here/);
 
+    // As a password manager does at the press of a key.
+    await markLines();
+    await page.evaluate(() => navigator.clipboard.writeText('newest'));
+    await display.xdotool('key', 'ctrl+shift+v');
+    await prompt(/newest/);
+
     await markLines();
     for (const button of [3, 2]) {
       await pointer.click(first, button);

@@ -151,6 +151,7 @@ test('the menu copies, pastes and renames; links open; drops are typed; settings
     await waitFor('the copy', async () => (await clipboard(page)) === 'word');
   }
   await page.evaluate(() => navigator.clipboard.writeText('other'));
+  await page.mouse.dblclick(x, y);
   await choose('Paste');
   await terminal.shows(/[$#] word$/m);
   await choose('Rename');

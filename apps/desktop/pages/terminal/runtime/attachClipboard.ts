@@ -25,27 +25,41 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
    * away and back is no longer what they mean to paste.
    */
   let isUsersSelection = false;
-  const usersSelection = () => (isUsersSelection ? term.getSelection() : '');
+  const usersSelection = () => {
+    const text = isUsersSelection ? term.getSelection() : '';
+    // A double click beside a word selects a blank, for which nobody gives up what was copied before.
+    return text.trim() ? text : '';
+  };
+  /** What is selected, once it stands on the clipboard. */
+  let copied = '';
+  /** It brings what was marked last, here or in another program, and leaves what was copied alone. */
+  let isMiddleClick = false;
 
   const copy = (text: string) => {
-    if (text) log.inBackground('Copying', navigator.clipboard.writeText(text));
+    if (!text) return;
+    const copying = navigator.clipboard.writeText(text).then(() => {
+      copied = text;
+    });
+    log.inBackground('Copying', copying);
   };
-  const pasteClipboard = () => log.inBackground('Pasting', navigator.clipboard.readText().then(paste));
-  const pasteSelection = () => {
+  const readClipboard = (use: (text: string) => void) =>
+    log.inBackground('Pasting', navigator.clipboard.readText().then(use));
+  const pasteLatest = (onClipboard: string) => {
     const text = usersSelection();
-    if (!text) return false;
+    // Another program may have copied something since the selection was put on the clipboard.
+    const isOutdated = text === copied && onClipboard !== text && onClipboard !== '';
+    if (!text || isOutdated) return paste(onClipboard);
     copy(text);
     paste(text);
-    return true;
   };
 
   term.onSelectionChange(() => {
+    copied = '';
     // The emulator tells of a selection by mouse when the button is let go, wherever that is.
     const cause = window.event;
     isUsersSelection = cause?.type === 'mouseup' || (cause?.composedPath().includes(mountEl) ?? false);
     target.onSelectionChange(term.getSelection());
-    // A double click beside a word selects a blank, for which nobody gives up what was copied before.
-    if (target.settings().copyOnSelect && usersSelection().trim()) copy(usersSelection());
+    if (target.settings().copyOnSelect) copy(usersSelection());
   });
 
   const handleFocusOut = () => {
@@ -58,13 +72,15 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
   };
   // Ctrl+C is the shell's, and the browser knows no other key for it.
   const handleKeyDown = (event: KeyboardEvent) => {
+    isMiddleClick = false;
     if (event.ctrlKey && event.shiftKey && meantKey(event) === 'c') copy(term.getSelection());
   };
   const handlePaste = (event: ClipboardEvent) => {
     // In the emulator's input field, where the browser would put it, a long text freezes the page and slows every key.
     event.preventDefault();
     event.stopPropagation();
-    if (!pasteSelection()) paste(event.clipboardData?.getData('text/plain') ?? '');
+    const use = isMiddleClick ? paste : pasteLatest;
+    use(event.clipboardData?.getData('text/plain') ?? '');
   };
   /**
    * A program that has the mouse gets the click, and may paste by itself or open a menu that would take a paste for
@@ -73,14 +89,15 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
   const isForProgram = ({ shiftKey }: MouseEvent) => term.modes.mouseTrackingMode !== 'none' && !shiftKey;
   // On Linux the browser pastes when the middle button is let go.
   const handleMouseUp = (event: MouseEvent) => {
-    if (event.button === 1 && isForProgram(event)) event.preventDefault();
+    isMiddleClick = event.button === 1;
+    if (isMiddleClick && isForProgram(event)) event.preventDefault();
   };
   const handleContextMenu = (event: MouseEvent) => {
     event.preventDefault();
     // The keyboard's own key for it presses no button, and opens the menu.
     const isClick = event.button >= 0;
     if (isClick && isForProgram(event)) return;
-    if (isClick && target.settings().rightClickToPaste) return pasteClipboard();
+    if (isClick && target.settings().rightClickToPaste) return readClipboard(paste);
     const canCopy = term.getSelection().trim() !== '';
     const menu = { id: contextMenuId, canCopy, canPaste: true, canRename: true };
     log.inBackground('Opening the menu', korvash.ui.showContextMenu(menu));
@@ -94,7 +111,7 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
 
   const actions = {
     copy: () => copy(term.getSelection()),
-    paste: () => pasteSelection() || pasteClipboard(),
+    paste: () => readClipboard(pasteLatest),
     rename: target.onRename,
   };
   const stop = korvash.ui.onContextMenuAction(({ id, action }) => {
