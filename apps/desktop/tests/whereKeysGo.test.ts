@@ -137,8 +137,11 @@ test('who renames a tab, or leaves that, goes on typing into it and not into the
     [renamed, 'Escape'],
     [beside, 'Escape'],
   ] as const) {
-    await terminal.view.click();
-    await press('Menu');
+    if (key === 'Escape') await workspace.tab(terminal.id).click({ button: 'right' });
+    else {
+      await terminal.view.click();
+      await press('Menu');
+    }
     await page.getByRole('menuitem', { name: 'Rename' }).click();
     await page.getByRole('dialog').getByRole('textbox').fill('web');
     await press(key);
@@ -155,7 +158,9 @@ test('the second Enter on a dialog never runs what stands in the terminal', asyn
   await type('echo se""nt');
   await terminal.shows(/nt$/m);
   await press('Menu');
-  await page.getByRole('menuitem', { name: 'Rename' }).click();
+  await page.getByRole('menuitem', { name: 'Rename' }).waitFor();
+  await type('re');
+  await press('Return');
   await page.getByRole('dialog').waitFor();
   await type('renamed');
   await press('Return', 'Return');

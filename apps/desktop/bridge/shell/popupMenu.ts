@@ -71,6 +71,11 @@ function showMenu(
     else if (event.key === 'ArrowUp') activate(usable.at(Math.max(position, 0) - 1));
     else if (event.key === 'Enter' || event.key === ' ') active?.click();
     else if (event.key === 'Escape' || event.key === 'Tab') close();
+    else {
+      const wanted = event.key.toLowerCase();
+      const isMeant = ({ textContent }: Element) => textContent.toLowerCase().startsWith(wanted);
+      activate([...usable.slice(position + 1), ...usable].find(isMeant) ?? active);
+    }
   };
   const { signal } = shown;
   addEventListener('keydown', onKey, { capture: true, signal });

@@ -10,7 +10,8 @@ export const LayoutMenu = observer(function LayoutMenu({ workspace }: { workspac
   const request = actions.layoutMenu;
   const groups = request ? buildLayoutMenu(store, actions, request) : [];
   if (!request || groups.length === 0) return null;
-  const texts = store.i18n.t.layout;
+  const { common, layout } = store.i18n.t;
+  const texts = { ...layout, rename: common.rename };
   return (
     <Menu
       anchor={request}

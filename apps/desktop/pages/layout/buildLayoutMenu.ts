@@ -1,5 +1,6 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { AppStore } from '../stores/AppStore.ts';
+import { requestTerminalRename } from '../terminal/runtime/terminalRename.ts';
 import { toSplitPlacement } from './tree/dropDirection.ts';
 import { isClosableKind, type OpenLayoutMenu, type WorkspaceActions } from './WorkspaceActions.ts';
 
@@ -15,7 +16,12 @@ const SPLIT_ACTIONS = [
 type CloseLabelKey = 'closeTab' | 'closeOtherTabs' | 'closeAllTabs';
 
 interface LayoutMenuItem {
-  labelKey: (typeof SPLIT_ACTIONS)[number]['labelKey'] | CloseLabelKey | 'closePanel' | 'reconnectTab';
+  labelKey:
+    | (typeof SPLIT_ACTIONS)[number]['labelKey']
+    | CloseLabelKey
+    | 'closePanel'
+    | 'reconnectTab'
+    | 'rename';
   danger?: boolean;
   enabled: boolean;
   run(): void;
@@ -52,8 +58,14 @@ export function buildLayoutMenu(
     enabled: isHere,
     run: () => log.inBackground('Reconnecting a tab', store.reconnectTerminal(tabId)),
   };
+  const rename: LayoutMenuItem = {
+    labelKey: 'rename',
+    enabled: isHere,
+    run: () =>
+      requestTerminalRename({ terminalId: tabId, currentTitle: store.getTerminalTab(tabId)?.title ?? '' }),
+  };
   return [
-    ...(kind === 'terminal' && offersReconnect ? [[reconnect]] : []),
+    ...(kind === 'terminal' ? [offersReconnect ? [reconnect, rename] : [rename]] : []),
     [
       closing('closeTab', isHere ? [tabId] : []),
       closing('closeOtherTabs', isHere ? tabIds.filter((id) => id !== tabId) : []),

@@ -187,7 +187,7 @@ test('the layout menu offers what the kind and the tab allow', async (t) => {
     return offered();
   };
   const ofTerminalTab =
-    'closeTab closeOtherTabs closeAllTabs splitUp splitDown splitLeft splitRight closePanel';
+    'rename closeTab closeOtherTabs closeAllTabs splitUp splitDown splitLeft splitRight closePanel';
   assert.equal(enabled('A', 'a'), ofTerminalTab);
   assert.equal(enabled('A', 'b'), `reconnectTab ${ofTerminalTab}`);
   // The connection is back just as the user goes to click.
