@@ -145,6 +145,9 @@ for (const [name, typed] of [
       t.mock.timers.tick(500);
     }
     shell.read();
+    // What follows an interrupt waits by another clock, and may count as typed only now.
+    const clock = setInterval(() => t.mock.timers.tick(50), 5);
+    t.after(() => clearInterval(clock));
     assert.deepEqual(await result, ['failed', 2]);
     assert.equal(shell.ran.at(-1), 'make');
     assert.deepEqual(await run('ls'), ['Makefile', 0]);
