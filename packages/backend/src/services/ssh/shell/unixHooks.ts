@@ -168,7 +168,8 @@ const CSH_HISTORY = `;if ($?tcsh) eval '${[
   'sed "/korvash:/d;/KORVASH_READY/d" $__korvash>$__korvash.new',
   'history -c',
   'history -L $__korvash.new',
-].join('&&')};rm -f $__korvash{,.new};unset __korvash'`;
+  'rm -f $__korvash{,.new}',
+].join('&&')};unset __korvash'`;
 
 export function isHookLineRefused(output: string): boolean {
   return output.includes(CSH_REFUSAL) || OTHER_REFUSALS.test(output);
