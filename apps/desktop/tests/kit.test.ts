@@ -217,14 +217,16 @@ test('a press on a question counts by when it was made, however late a busy page
   await button('More').press('Enter');
   await press('ArrowUp', 'Enter');
   const confirm = button('Overwrite and Paste');
-  const isStillAsked = await confirm.evaluate(async (button, early) => {
+  const isStillAsked = await confirm.evaluate(async (button: HTMLElement, early) => {
     for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
     const end = performance.now() + 600;
     while (performance.now() < end);
     button.dispatchEvent(early);
     await Promise.resolve();
     const { isConnected } = button;
-    (button as HTMLElement).click();
+    // As a font does that has just come.
+    button.style.marginRight = '2px';
+    button.click();
     return isConnected;
   }, early);
   assert.ok(isStillAsked);

@@ -8,6 +8,9 @@ import { flushSync } from 'react-dom';
  */
 const WAITS_MS = { unasked: 1000, asked: 500 };
 
+/** Less than the gap between two buttons. A font that comes late moves them by 2 px, and nobody means another one then. */
+const STILL_PX = 4;
+
 /** Of the question's height or width, so that a single px of movement is told. */
 const OBSERVED_STEPS = Array.from({ length: 101 }, (_, step) => step / 100);
 
@@ -112,7 +115,7 @@ class QuestionWait {
 
   #hasMoved(): boolean {
     const { left, top } = this.#element!.getBoundingClientRect();
-    return Math.abs(left - this.#box.left) >= 1 || Math.abs(top - this.#box.top) >= 1;
+    return Math.abs(left - this.#box.left) > STILL_PX || Math.abs(top - this.#box.top) > STILL_PX;
   }
 
   /** The observed frame fits the element as it stands, so whatever moves it takes a part of it out of the frame. */
