@@ -596,7 +596,7 @@ test('an SQL client that waits for the rest of a statement says so, and takes it
   assert.deepEqual(await run('select 1;'), ['1', UNKNOWN]);
   assert.match(String((await run('select 2'))[0]), /^Error: The client waits for the rest/);
   assert.deepEqual(await run(';'), ['2', UNKNOWN]);
-  await type("select 'three\r", /^ +\.\.\.> $/m);
+  await type("select 'three\r", /^['\s] +\.\.\.> $/m);
   await assert.rejects(run('select 4;'), /rest of a command that somebody has begun/);
   await type("';\r", /^three$/m);
   assert.deepEqual(await run('select 5;'), ['5', UNKNOWN]);

@@ -10,6 +10,9 @@ test('only the prompts of SQL clients within a statement are taken for such', ()
     ['shop=# ', 'shop=*# ', false],
     ['MariaDB [shop]> ', '    -> ', true],
     ['MariaDB [shop]> ', 'MariaDB [mail]> ', false],
+    ['sqlite> ', "'  ...> ", true],
+    ['sqlite> ', '(x1...> ', true],
+    ['sqlite> ', '/* ...> ', true],
     ['me@db-1:~$ ', 'shop=# ', false],
     ['root@web:~# ', 'root@web:/srv# ', false],
   ];

@@ -1,7 +1,7 @@
 /** psql: "db=# ", in a transaction "db=*# ", and "db-# " or "db(# " once a statement is begun. */
 const PSQL = /\w(?:=|([-('"$*]))[*!]?[#>] $/;
-/** The clients of MySQL and SQLite: "    -> ", "   ...> ". */
-const INDENTED = /^ +[-'"`/*.(\w]*> $/;
+/** The clients of MySQL and SQLite: "    -> ", "   ...> ", and of a newer SQLite "'  ...> " or "(x1...> ". */
+const INDENTED = /^(?: +[-'"`/*.(\w]*|['"`\]/(]..\.{3})> $/;
 
 /** What an answer adds where an SQL client has taken the command as the beginning of a longer statement. */
 export const OPEN_STATEMENT =
