@@ -145,7 +145,7 @@ test('a host that takes another login than it is offered is told as what it is',
 test('a host that is never reached is told apart from one that may have heard the request', async (t) => {
   // The system takes connections for a program that has stopped, but only so many.
   const script =
-    "require('net').createServer().listen({ port: 0, backlog: 1 }, function () { console.log(this.address().port); process.kill(process.pid, 'SIGSTOP'); })";
+    "require('net').createServer().listen({ port: 0, backlog: 1 }, function () { console.log(String(this.address().port)); process.kill(process.pid, 'SIGSTOP'); })";
   const host = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'] });
   t.after(() => host.kill('SIGKILL'));
   const [port] = await once(host.stdout, 'data');
@@ -155,8 +155,7 @@ test('a host that is never reached is told apart from one that may have heard th
     port: Number(port),
     username: 'u',
     password: 'p',
-    // On a busy machine this process may hear late that it is connected.
-    timeoutMs: 2000,
+    timeoutMs: 1000,
   };
   const failures = await Promise.all(
     Array.from({ length: 8 }, () => new WinHttpAuth(options).post('<a/>').catch((error: unknown) => error)),
