@@ -45,8 +45,8 @@ for (const [name, runsPastedLines] of [
     await terminal.run(`clear; printf 'touch %s\\n' first second third`);
     const [first, third] = [await terminal.pointAt('touch first'), await terminal.pointAt('touch third')];
     const pointer = await screenPointerOf(desktop, page);
-    const markLines = async () => {
-      await pointer.mark(first, third);
+    const markLines = async (from = first, to = third) => {
+      await pointer.mark(from, to);
       await waitFor('the copy', async () => (await clipboard(page)) === 'touch first\ntouch second\n');
     };
 
@@ -62,7 +62,8 @@ for (const [name, runsPastedLines] of [
     await display.xdotool('key', 'ctrl+shift+v');
     await prompt(/newest/);
 
-    await markLines();
+    // A second press at the same place could be a double click, which marks whole words.
+    await markLines(third, first);
     for (const button of [3, 2]) {
       await pointer.click(first, button);
       if (runsPastedLines) {
