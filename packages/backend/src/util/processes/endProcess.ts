@@ -10,12 +10,14 @@ const KILL_WHAT_HANGS = '(sleep 5; kill -KILL "$1") & read _; kill $!';
  * not to be in the way of the next one.
  */
 export function endProcess(exitCode: number): never {
-  if (process.platform !== 'win32') {
+  // Behind all other listeners, which write what is not stored yet and close the stores.
+  process.once('exit', () => {
+    releaseLocks();
+    if (process.platform === 'win32') return;
     spawn('sh', ['-c', KILL_WHAT_HANGS, 'sh', String(process.pid)], {
       stdio: ['pipe', 'ignore', 'ignore'],
       detached: true,
     }).on('error', () => {});
-  }
-  releaseLocks();
+  });
   process.exit(exitCode);
 }
