@@ -79,10 +79,12 @@ export async function openShellTab(t: TestContext, { shell, isRemote, config, st
     service.write('tab', keys);
     await until(() => shown.test(screen()));
   };
-  /** Sends off a line that has come back behind a command, once it surely has been there for the second that it takes. */
-  const sendReturned = async (rest: string, shown: RegExp) => {
-    await sleep(1700);
-    await type(`${rest}\r`, shown);
+  const { now } = Date;
+  let awayMs = 0;
+  /** Whoever has typed leaves the tab for a minute. */
+  const leave = () => {
+    awayMs += 60_000;
+    t.mock.method(Date, 'now', () => now() + awayMs);
   };
   /** Leaves something in the background that prints behind the prompt, which is not drawn anew. */
   const runWithLateJob = async () => {
@@ -95,5 +97,5 @@ export async function openShellTab(t: TestContext, { shell, isRemote, config, st
     assert.match(String(await run('true')), /Done/);
     return answer;
   };
-  return { service, home, run, runWithLateJob, refusal, type, sendReturned, screen };
+  return { service, home, run, runWithLateJob, refusal, type, leave, screen };
 }

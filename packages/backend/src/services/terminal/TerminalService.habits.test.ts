@@ -32,8 +32,6 @@ for (const isRemote of [false, true]) {
     const isOtherVersion = OTHER_BASHES.includes(base.shell);
     if (isOtherVersion && isRemote) continue;
     const place = { ...base, isRemote };
-    const skip =
-      base.shell === 'bash-3.2' && 'Bash 3 leaves half a line where it is, and takes no command there.';
     const where = `${name}${isRemote ? ' over SSH' : ''}`;
 
     test(`${where}: a command means what it means in a script`, async (t) => {
@@ -93,13 +91,13 @@ for (const isRemote of [false, true]) {
       await interrupt('nested');
     });
 
-    test(`${where}: a command never joins what somebody has left on the line`, { skip }, async (t) => {
-      const { service, run, refusal, type, sendReturned, screen, home } = await openShellTab(t, place);
+    test(`${where}: a command never joins what somebody has left on the line`, async (t) => {
+      const { service, run, refusal, type, leave, home } = await openShellTab(t, place);
       await run('touch data.db');
       await type('rm -f ', /rm -f/);
-      assert.deepEqual(await run('ls data.db'), ['data.db', 0]);
-      await until(() => /data\.db\n(?:.*\n)*.*rm -f *$/m.test(screen()));
-      await sendReturned('rm -f \\', /^> *$/m);
+      leave();
+      assert.match(await refusal('ls data.db'), /without pressing Enter: "rm -f/);
+      await type('\\\r', /^> *$/m);
       assert.match(await refusal('ls data.db'), /waits for the rest of a command/);
       await type("a.tmp; PS1='inner$ ' dash\r", /^inner\$/m);
       service.write('tab', 'rm -f \\\r');
@@ -107,20 +105,15 @@ for (const isRemote of [false, true]) {
       assert.ok(existsSync(join(home, 'data.db')));
     });
 
-    test(`${where}: a line that somebody has begun is there again behind the commands of the system`, {
-      skip,
-    }, async (t) => {
-      const { service, run, type, sendReturned, screen } = await openShellTab(t, place);
+    test(`${where}: a line that somebody has begun stays, and no command of the system runs`, async (t) => {
+      const { service, run, refusal, type, leave, screen } = await openShellTab(t, place);
       await run('cd /');
       await type('echo "mi  ne-é', /mi {2}ne-é/);
-      for (const [output, exitCode] of [
-        ['one', 3],
-        ['two', 0],
-      ])
-        assert.deepEqual(await run(`echo ${output}; (exit ${exitCode})`), [output, exitCode]);
-      await until(() => /two\n(?:.*\n)*.*mi {2}ne-é *$/m.test(screen()));
+      leave();
+      for (const command of ['echo one', 'echo two'])
+        assert.match(await refusal(command), /without pressing Enter: "echo "mi {2}ne-é"/);
       assert.match(service.getBegunLine('tab').keys, /mi {2}ne-é/);
-      await sendReturned('-$((1))"', /^mi {2}ne-é-1$/m);
+      await type('-$((1))"\r', /^mi {2}ne-é-1$/m);
       await run('true');
       assert.doesNotMatch(screen(), /5747|ne-é-1\n(?:.*\n)*.*echo/);
     });
@@ -143,14 +136,16 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: a command never joins what the shell has put on the line by itself`, async (t) => {
-      const { run, type, sendReturned, home } = await openShellTab(t, place);
+      const { run, refusal, type, leave, home } = await openShellTab(t, place);
       await run(`touch data.db; ${RECALLING[place.shell === 'zsh' ? 'zsh' : 'bash']}`);
       await run('rm -f a.tmp b');
       await type('!!\r', /!!\n(.*\n)*.* rm -f a.tmp b *\n/);
-      assert.deepEqual(await run('ls data.db'), ['data.db', 0]);
-      await type('\x06', /pick:/);
-      await sendReturned('', /rm -f picked/);
-      assert.deepEqual(await run('ls data.db'), ['data.db', 0]);
+      leave();
+      assert.match(await refusal('ls data.db'), /without pressing Enter: "rm -f a.tmp b/);
+      await type('\x03\x06', /pick:/);
+      await type('x', /rm -f picked/);
+      leave();
+      assert.match(await refusal('ls data.db'), /without pressing Enter: "rm -f picked/);
       assert.ok(existsSync(join(home, 'data.db')));
     });
 
@@ -314,26 +309,25 @@ for (const shell of ['fish', 'fish4']) {
   test(`${shell} keeps a line that somebody has begun while a command runs`, {
     skip: lacks(shell),
   }, async (t) => {
-    const { home, run, type, sendReturned } = await openShellTab(t, { shell });
+    const { home, run, refusal, type, leave } = await openShellTab(t, { shell });
     // fish suggests it for what is begun next.
     await run('echo mint');
     await run('clear');
     await type('echo mi', /echo mi(nt)?$/m);
-    assert.equal((await run('echo agent'))[0], 'agent');
-    await type('', /[#>] echo mi(nt)? *$/m);
-    await sendReturned('ne', /^mine$/m);
+    leave();
+    assert.match(await refusal('echo agent'), /without pressing Enter: "echo mi/);
+    await type('ne\r', /^mine$/m);
 
     await run('touch keep; clear');
-    await type('echo ', /[#>] echo/);
     const command = run('echo begun; while not test -e go; sleep 0.05; end; rm go');
     await type('', /^begun$/m);
-    await type('rm keep\r', /^rm keep$/m);
+    await type('echo rm ', /^echo rm *$/m);
     writeFileSync(join(home, 'go'), '');
     await command;
-    await type('', /[#>] echo rm keep *$/m);
-    assert.deepEqual(await run('ls keep'), ['keep', 0]);
-    await type('', /^keep\n.*[#>] echo rm keep *$/m);
-    await sendReturned('', /[#>] echo rm keep *\nrm keep$/m);
+    await type('', /[#>] echo rm/m);
+    const next = run('ls keep');
+    await type('keep\r', /[#>] echo rm keep *\nrm keep$/m);
+    assert.deepEqual(await next, ['keep', 0]);
   });
 }
 
@@ -345,16 +339,17 @@ test('a command behind several lines that were typed ahead in fish has its own r
   assert.deepEqual(await run('echo own; false'), ['own', 1]);
 });
 
-test('fish with the keys of vi brings a begun line back whole, and one without hooks keeps it', async (t) => {
+test('fish with the keys of vi keeps a begun line, and so does one without hooks', async (t) => {
   const startFiles = { '.config/fish/config.fish': 'fish_vi_key_bindings' };
-  const { refusal, run, type, sendReturned } = await openShellTab(t, { shell: 'fish', startFiles });
+  const { refusal, run, type, leave } = await openShellTab(t, { shell: 'fish', startFiles });
   await run('cd');
   await type('echo mine\x1b[D\x1b[D', /echo mine$/m);
-  assert.equal((await run('echo agent'))[0], 'agent');
-  await type('', /[#>] echo mine *$/m);
-  await sendReturned('', /^mine$/m);
+  leave();
+  assert.match(await refusal('echo agent'), /without pressing Enter: "echo mi/);
+  await type('\r', /^mine$/m);
   await type('fish --no-config\r', /no-config *\n(.*\n)*.*[#>] *$/m);
   await type('echo other', /[#>] echo other *$/m);
+  leave();
   assert.match(await refusal('echo agent'), /without pressing Enter: "echo other"/);
   await type('\r', /^other$/m);
 });

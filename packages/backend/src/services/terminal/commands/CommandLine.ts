@@ -7,6 +7,7 @@ import {
   PERCENTAGE,
   PROMPT_END,
   SHELL_PROMPT_END,
+  withoutPrompt,
 } from '../shell/prompts.ts';
 import { plainText } from './commandOutput.ts';
 import { findPrompt, SHORT_PROMPT_LENGTH } from './findPrompt.ts';
@@ -27,6 +28,9 @@ const ESCAPED_RETURN = /(?<!\\)\\[\r\n]$/;
 /** Whoever is typing a line goes on with it sooner, and would type the rest into the command that took its place. */
 const TYPING_PAUSE_MS = 2000;
 
+/** What follows an interrupt sooner may be read before that. */
+const INTERRUPT_PAUSE_MS = 50;
+
 /** The terminal's report of where the cursor is, for which busybox asks behind each prompt. */
 const CURSOR_REPORT = /^\x1b\[\d+;\d+R$/;
 /** Until nothing has come for 50 ms, busybox takes what follows the report for a part of it, and loses up to 15 letters. */
@@ -43,6 +47,8 @@ const END_OF_FULL_SCREEN = '\x1b[?1049l';
 const HERE_DOCUMENT = /<<-?\s*['"\\]?\w/;
 /** Keys that may change a line or recall another one. */
 const EDITING_KEY = /[\x00-\x09\x0b-\x0c\x0e-\x1f\x7f]/;
+/** Ctrl-R or Ctrl-S, and what has been typed since without leaving the search by Ctrl-G or another key. */
+const SEARCH = /[\x12\x13][^\x07\x1b]*$/;
 /** What is kept of a command that somebody types, in UTF-16 code units. */
 const MAX_COMMAND_LENGTH = 10_000;
 
@@ -68,6 +74,8 @@ export class CommandLine {
   readonly #ring: RingBufferView;
   #lastKeys = '';
   #typedAtMs = 0;
+  /** How often somebody has typed. */
+  inputs = 0;
   #reportedAtMs = 0;
   /** All keys since a shell that reports nothing has begun to read a command, which may have several lines. */
   #command = '';
@@ -135,6 +143,23 @@ export class CommandLine {
     return this.#command.split(LINE_END).at(-1) ?? '';
   }
 
+  /**
+   * Whether somebody may be searching the history. Any key of ours would end that, and what they type next would go into the
+   * line that they have found.
+   */
+  get isSearching(): boolean {
+    return this.hasPendingText && SEARCH.test(this.begunKeys);
+  }
+
+  /** What stands behind the prompt, or has been typed where that does not show. */
+  get begunText(): string {
+    const { cursorLine, cursorColumn, lineBeforeCursor } = this.#screen;
+    const text = lineBeforeCursor + this.#screen.textBetween(cursorLine, cursorLine).slice(cursorColumn);
+    const promptStart = this.knownPrompt ? text.lastIndexOf(this.knownPrompt) : -1;
+    const shown = promptStart < 0 ? withoutPrompt(text) : text.slice(promptStart + this.knownPrompt.length);
+    return shown.trim() || this.begunKeys || this.#command.trim();
+  }
+
   /** Whether the text before the cursor ends as a shell's prompt does. */
   get isAtShellPrompt(): boolean {
     return SHELL_PROMPT_END.test(this.#screen.textBeforeCursor);
@@ -188,19 +213,19 @@ export class CommandLine {
 
   /** How long it takes at least until whoever is in the middle of a line has paused. */
   get pausesInMs(): number {
-    if (!this.hasPendingText) return 0;
-    return leftOf(TYPING_PAUSE_MS, this.#typedAtMs);
+    if (this.hasPendingText) return leftOf(TYPING_PAUSE_MS, this.#typedAtMs);
+    return this.isCancelled ? leftOf(INTERRUPT_PAUSE_MS, this.#typedAtMs) : 0;
+  }
+
+  /** How long nobody has typed. A clock that was set back meanwhile tells nothing. */
+  get restsForMs(): number {
+    const restMs = Date.now() - this.#typedAtMs;
+    return restMs < 0 ? Number.POSITIVE_INFINITY : restMs;
   }
 
   /** How long a shell may still be reading the terminal's last report. */
   get readsReportForMs(): number {
     return leftOf(REPORT_PAUSE_MS, this.#reportedAtMs);
-  }
-
-  /** Somebody types on, although the shell does not get it yet. */
-  goesOn(): void {
-    this.hasPendingText = true;
-    this.#typedAtMs = Date.now();
   }
 
   /** Takes note of what the terminal answers to a program. */
@@ -226,6 +251,7 @@ export class CommandLine {
     this.#typedAtOffset = this.#ring.offset;
     this.#lastKeys = (this.#lastKeys + keys).slice(-3);
     this.#typedAtMs = Date.now();
+    this.inputs++;
     this.isAwaited = false;
     const lineEnds = keys.match(LINE_END) ?? [];
     const endsLine = lineEnds.length > 0;
@@ -255,11 +281,6 @@ export class CommandLine {
     this.isEscaped = false;
     this.#lastKeys = '\n';
     this.#command = '';
-  }
-
-  /** What somebody had begun to type stands there again. */
-  textGivenBack(): void {
-    this.hasPendingText = true;
   }
 
   sessionStarted(): void {

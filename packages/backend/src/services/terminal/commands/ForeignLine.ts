@@ -7,11 +7,11 @@ import {
 } from '../shell/prompts.ts';
 import type { LineReader } from './LineReader.ts';
 import {
+  BegunLineStands,
   CUT_LINE,
   CUT_TO_START,
   LINE_IS_CONTINUED,
   RefusedCommand,
-  refuseBegunLine,
   type TabLine,
 } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
@@ -83,7 +83,7 @@ export class ForeignLine {
     if (line.isContinued || this.#isBelowPrompt) throw new RefusedCommand(LINE_IS_CONTINUED);
     const isEmpty = line.hasPendingText ? line.isEmptied : !this.#isGivenBack;
     // Whoever types on is waited for.
-    if (!isEmpty && line.pausesInMs === 0 && !signal.aborted) throw refuseBegunLine(this.#begunLine);
+    if (!isEmpty && line.pausesInMs === 0 && !signal.aborted) throw new BegunLineStands(line.begunText);
     this.#language = await this.#findLanguage();
     await screen.until(() => line.readsReportForMs === 0, line.readsReportForMs, signal);
     await this.#reportIsRead(signal);
@@ -122,15 +122,6 @@ export class ForeignLine {
   async #drawPromptAnew(signal: AbortSignal): Promise<void> {
     this.#tab.write(DRAW_ANEW);
     await this.#tab.screen.until(() => !this.#isBelowPrompt, PROMPT_LIMIT_MS, signal);
-  }
-
-  get #begunLine(): string {
-    const { screen, line } = this.#tab;
-    const { cursorLine, cursorColumn } = screen;
-    const text = screen.lineBeforeCursor + screen.textBetween(cursorLine, cursorLine).slice(cursorColumn);
-    const promptStart = text.lastIndexOf(line.knownPrompt);
-    const shown = promptStart < 0 ? text : text.slice(promptStart + line.knownPrompt.length);
-    return shown.trim() || line.begunKeys;
   }
 
   async #promptIsShown(reader: LineReader, signal: AbortSignal): Promise<void> {

@@ -1,13 +1,10 @@
-import { withoutPrompt } from '../shell/prompts.ts';
 import { asksQuestion } from '../shell/question.ts';
-import { untilPromptIsPainted } from '../windows/consolePrompt.ts';
 import { plainText } from './commandOutput.ts';
 import { LINE_KEYS, type LineKeys } from './lineKeys.ts';
-import { ReturnedLine } from './ReturnedLine.ts';
 import {
+  BegunLineStands,
   LINE_IS_CONTINUED,
   RefusedCommand,
-  refuseBegunLine,
   refuseWhileAsked,
   type TabLine,
 } from './TabLine.ts';
@@ -46,30 +43,9 @@ const SPARE_KEY = ' ';
 /** Types commands into the tab's own shell, whose hooks tell which of its reports belong to them. */
 export class OwnShellLine {
   readonly #tab: TabLine;
-  readonly #returned = new ReturnedLine();
-  #isTakingLine = false;
 
   constructor(tab: TabLine) {
     this.#tab = tab;
-  }
-
-  /** Whether a begun line is away from the prompt at which somebody may type on. */
-  get #isAway(): boolean {
-    const { state } = this.#tab;
-    return (this.#isTakingLine && !state.hasEmptyLine) || (state.keepsLine && state.isPrompting);
-  }
-
-  /** Somebody types: where their line is away, resolves when it stands there again. */
-  untilLineStands(): Promise<void> | undefined {
-    return this.#isAway ? this.#bringsLine() : undefined;
-  }
-
-  async #bringsLine(): Promise<void> {
-    // A command that is about to be typed waits again.
-    this.#tab.line.goesOn();
-    await this.#tab.screen.until(() => !this.#isAway, KEYS_WAIT_MS);
-    // Something may have read the key in place of the shell's line editor, such as a list of completions.
-    if (this.#isAway) await this.giveBack();
   }
 
   get #keys(): LineKeys {
@@ -81,35 +57,40 @@ export class OwnShellLine {
     return this.#tab.state.hasLineKeys;
   }
 
-  /** Waits until the shell has read all that was typed before, and its line is empty. */
+  /** Waits until the shell has read all that was typed before. Fails where its line is not empty then. */
   async prepare(signal: AbortSignal): Promise<void> {
-    const { state, line, screen, record, backend } = this.#tab;
+    const { state, line, screen } = this.#tab;
     await screen.until(() => !state.holdsLine, state.beginsWithinMs + EARLY_TIMER_MS, signal);
     if (state.holdsLine && line.isContinued) throw new RefusedCommand(LINE_IS_CONTINUED);
     if (state.holdsLine && this.#isAsking) throw refuseWhileAsked(screen.textBeforeCursor.trim());
     // An answer is worth its round trip only after somebody has typed, who may have opened a list or begun a program.
-    const isAsked = () => !state.hasEmptyLine && !state.isRunning && !signal.aborted;
+    if (state.isLineBegun) state.isLineBegun = undefined;
+    const isAsked = () => state.isLineBegun === undefined && !state.isRunning && !signal.aborted;
     await this.#promptIsDrawn(signal);
     await this.#readsAhead(signal);
+    // Bash draws the line anew behind its answer.
+    const { begunText } = line;
+    if (line.isSearching) throw this.refuse(begunText);
     for (let question = 0; question < MAX_QUESTIONS && isAsked() && this.#hasKeys; question++) {
-      this.#isTakingLine = line.hasPendingText;
-      this.#tab.write(this.#takeLine(this.#keys.ask));
-      await screen.until(() => !isAsked(), ANSWER_LIMIT_MS, signal);
-      this.#isTakingLine = false;
-      // What stood there may have had several rows, which the console of Windows takes away later.
-      if (record.remoteOs === 'windows') await untilPromptIsPainted(screen, backend.getCwd(record.ptyId));
+      state.isAskedInVain = false;
+      this.#tab.write(this.#withSpareKey(this.#keys.ask));
+      await screen.until(() => !isAsked() || state.isAskedInVain, ANSWER_LIMIT_MS, signal);
+      // Whoever types on is waited for again.
+      if (state.isAskedInVain) return;
     }
     if (isAsked() && this.#hasKeys) state.keyIsUnanswered();
-    const isEmpty = this.#hasKeys ? !isAsked() : !line.hasPendingText && (await this.#comesToRest(signal));
-    if (!isEmpty && !signal.aborted) {
-      // It may answer yet, and then has taken the line away.
-      if (this.#hasKeys) this.#tab.write(this.#keys.giveBack);
-      throw refuseBegunLine(withoutPrompt(screen.textBeforeCursor));
-    }
+    const isEmpty = this.#hasKeys
+      ? !isAsked() && !state.isLineBegun
+      : !line.hasPendingText && (await this.#comesToRest(signal));
     const promptTextMs = this.#hasKeys ? PROMPT_TEXT_MS : SLOW_PROMPT_TEXT_MS;
     await screen.until(() => screen.cursorColumn > 0, promptTextMs, signal);
-    // No command follows now.
-    if (signal.aborted || line.pausesInMs > 0) await this.giveBack();
+    if (!isEmpty && !signal.aborted) throw this.refuse(begunText);
+  }
+
+  /** Somebody has begun the line that a command was to stand on. */
+  refuse(text: string): BegunLineStands {
+    this.#tab.line.hasPendingText = true;
+    return new BegunLineStands(text);
   }
 
   /** Lines that were typed ahead may end in the middle of a command, of which the next one would become a part. */
@@ -142,7 +123,7 @@ export class OwnShellLine {
   type(command: TrackedCommand): void {
     const { state, line, screen } = this.#tab;
     const keys = state.takesCommands
-      ? this.#takeLine(this.#keys.begin) + this.#keys.write(command.task.command, screen.cursorColumn)
+      ? this.#withSpareKey(this.#keys.begin) + this.#keys.write(command.task.command, screen.cursorColumn)
       : undefined;
     const typed = this.#typed(command.task.command);
     const capture = screen.signs.captureNextLine();
@@ -172,38 +153,15 @@ export class OwnShellLine {
     return { wireCommand, keys: `${keys}\n` };
   }
 
-  /** The keys to send. Behind a text no spare one is needed, and it would come back with that. */
-  #takeLine(key: string): string {
+  /** Behind anything but an interrupt no spare one is needed, and it would stay on the line. */
+  #withSpareKey(key: string): string {
     const { line, state } = this.#tab;
-    return (state.language === 'sh' && !line.hasPendingText ? SPARE_KEY : '') + key;
-  }
-
-  /** Puts what somebody had begun to type back on the line once the shell prompts, before what they have typed since. */
-  async giveBack(): Promise<void> {
-    const { state, line } = this.#tab;
-    if (!state.keepsLine) return;
-    await this.#promptIsDrawn();
-    // The next command may be on its way already.
-    if (!state.keepsLine || state.isCommandSent || state.isRunning) return;
-    this.#tab.write(this.#keys.giveBack);
-    line.textGivenBack();
-  }
-
-  /** The shell tells what has become of its line. */
-  lineChanges(isBack: boolean): void {
-    if (!isBack) this.#returned.leaves();
-    else if (this.#tab.state.keepsLine) this.#returned.comesBack();
+    return (state.language === 'sh' && line.isCancelled ? SPARE_KEY : '') + key;
   }
 
   /** Until the shell has answered an interrupt, if it is the one who got it. */
   async untilPrompt(): Promise<void> {
     await this.#tab.screen.until(() => !this.#tab.state.holdsLine, KEYS_WAIT_MS);
-  }
-
-  /** What the shell gets of keys that somebody types now. */
-  filterKeys(keys: string): string {
-    if (this.#isAway) this.#returned.comesBack();
-    return this.#returned.filter(keys);
   }
 
   /** Until the line editor reads them, the terminal would show the line keys. */

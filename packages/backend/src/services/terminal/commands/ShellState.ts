@@ -25,10 +25,10 @@ export class ShellState {
   readsKeys = false;
   /** Of how many lines its latest prompt is, as far as it tells. */
   promptLines = 1;
-  /** Whether it keeps the beginning of a line that somebody has typed. */
-  keepsLine = false;
-  /** Whether it has emptied its line, and nobody has typed since. */
-  hasEmptyLine = false;
+  /** Whether something stands on its line, by its last answer; unknown once somebody has typed since. */
+  isLineBegun: boolean | undefined;
+  /** Whether somebody has typed since it was asked that, so that its answer is of an older line. */
+  isAskedInVain = false;
   /** "entered" has been sent a line, but has neither begun a command with it nor prompted anew. */
   #phase: 'unknown' | 'prompting' | 'entered' | 'running' = 'unknown';
   /** Returns and interrupts that it still has to answer, each with a new prompt. */
@@ -82,7 +82,8 @@ export class ShellState {
 
   /** Somebody has typed, and has sent off or cancelled a line at each of these characters. */
   typed(lineEnds: readonly string[]): void {
-    this.hasEmptyLine = false;
+    this.isLineBegun = undefined;
+    this.isAskedInVain = true;
     if (lineEnds.length === 0) return;
     this.#isTypedAhead = (this.#phase !== 'prompting' || lineEnds.length > 1) && lineEnds.at(-1) !== '\x03';
     // What reaches a program may be left to the shell, which then answers a line key that much later.
@@ -114,11 +115,7 @@ export class ShellState {
     this.#phase = 'running';
   }
 
-  prompts(
-    { language, lines, hasLineKeys = true, takesCommands, keepsLine }: ShellReport,
-    offset: number,
-  ): void {
-    this.keepsLine = keepsLine;
+  prompts({ language, lines, hasLineKeys = true, takesCommands }: ShellReport, offset: number): void {
     this.promptOffset = offset;
     this.language = language;
     this.hasLineKeys = hasLineKeys && !this.#ignoresKeys;
@@ -148,26 +145,19 @@ export class ShellState {
   }
 
   /** It has answered a line key, and so has read everything before that. */
-  lineIsEmpty({ keepsLine }: ShellReport): void {
+  lineIsRead({ isBegun }: ShellReport): void {
     this.#hasAnsweredKey = true;
-    this.keepsLine = keepsLine;
     // The command follows.
-    if (this.isCommandSent) return;
-    this.hasEmptyLine = true;
-    this.#unanswered = 0;
-    this.#phase = 'prompting';
-  }
-
-  /** It has put the line back that it kept, before all that was typed since. */
-  lineIsBack(): void {
-    this.keepsLine = false;
-    if (this.isCommandSent) return;
+    if (this.isCommandSent && !isBegun) return;
+    const isOlder = this.isAskedInVain && !this.isCommandSent;
+    this.isCommandSent = false;
+    if (isOlder) return;
+    this.isLineBegun = isBegun;
     this.#unanswered = 0;
     this.#phase = 'prompting';
   }
 
   sessionStarted(): void {
-    this.keepsLine = false;
     this.lines = undefined;
     this.hasPrompted = false;
     this.language = 'sh';
@@ -176,7 +166,7 @@ export class ShellState {
     this.takesCommands = true;
     this.#hasAnsweredKey = false;
     this.#ignoresKeys = false;
-    this.hasEmptyLine = false;
+    this.isLineBegun = undefined;
     this.#isTypedAhead = false;
     this.#phase = 'unknown';
     this.#unanswered = 0;

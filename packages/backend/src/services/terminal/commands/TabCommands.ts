@@ -143,9 +143,13 @@ export class TabCommands {
       if (token) void this.#follow(command, token);
       else this.#unreportedEnds.watch(command, reader);
     } catch (error) {
-      if (error instanceof RefusedCommand) command.refusal = error;
-      this.#finish(command, -1, failureOutput(error));
+      this.#refuse(command, error);
     }
+  }
+
+  #refuse(command: TrackedCommand, error: unknown): void {
+    if (error instanceof RefusedCommand) command.refusal = error;
+    this.#finish(command, -1, failureOutput(error));
   }
 
   async #runInBackend(command: TrackedCommand, timeoutMs: number | undefined): Promise<void> {
@@ -198,15 +202,18 @@ export class TabCommands {
   shellReported(report: ShellReport, offset: number): void {
     const { state } = this.shell;
     const command = this.#active;
-    if (report.event !== 'edit') this.shell.own.lineChanges(report.event === 'back');
     switch (report.event) {
-      case 'line':
-        state.lineIsEmpty(report);
-        if (command?.isTyped) command.lineBegins(report.lines);
+      case 'line': {
+        const isKeptOut = state.isCommandSent && report.isBegun;
+        state.lineIsRead(report);
+        if (!command?.isTyped) return;
+        if (isKeptOut)
+          void this.#promptShows().then(() =>
+            this.#refuse(command, this.shell.own.refuse(this.shell.line.begunText)),
+          );
+        else command.lineBegins(report.lines);
         return;
-      case 'back':
-        state.lineIsBack();
-        return;
+      }
       case 'edit':
         state.awaitsKeys(report);
         return;
@@ -218,11 +225,6 @@ export class TabCommands {
         state.prompts(report, offset);
         const exitCode = command?.exitCodeIn(report) ?? undefined;
         if (exitCode !== 'none') this.#reportEnd({ exitCode, offset });
-        const giveBack = () => void this.shell.own.giveBack();
-        // On Windows the output is read once the prompt stands alone behind it.
-        if (this.shell.isWindows && command?.reportedEnd && !command.ended.aborted)
-          command.ended.addEventListener('abort', giveBack);
-        else this.#screen.afterWrites(giveBack);
       }
     }
   }

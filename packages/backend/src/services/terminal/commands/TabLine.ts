@@ -31,13 +31,16 @@ export class BusyTab extends RefusedCommand {}
 export const LINE_IS_CONTINUED =
   'The shell waits for the rest of a command that somebody has begun to type, and would take this one as part of it. Finish that command or cancel it with Ctrl-C first.';
 
-/** Where nobody can put a begun line aside and bring it back whole, it stays, and no command joins it. */
-export function refuseBegunLine(begun: string): RefusedCommand {
-  return new RefusedCommand(
-    `Somebody has typed into the terminal tab without pressing Enter: "${begun}". The shell would take this ` +
-      'command for the rest of that line, so nothing was run. Use another tab, or ask whether the line is still ' +
-      'needed: Ctrl-C by write_stdin cancels it.',
-  );
+/** Somebody has begun a line, which stays as it is: no command joins it. */
+export class BegunLineStands extends RefusedCommand {
+  constructor(begun: string) {
+    super(
+      `Somebody has typed into the terminal tab without pressing Enter: "${begun}". The shell would take this command for ` +
+        'the rest of that line, so nothing was run, and the line stands as it was. Run the command in another tab, which ' +
+        'open_terminal_tab opens, or ask the user to send the line or to clear it. Ctrl-C by write_stdin clears it, too, ' +
+        'once they have said that it is not needed.',
+    );
+  }
 }
 
 /** The shell asks something before it goes on, and would take a command for the answer. */

@@ -10,7 +10,7 @@ import { type LineReader, whoReadsNext } from './LineReader.ts';
 import { OwnShellLine } from './OwnShellLine.ts';
 import { PipeLine } from './PipeLine.ts';
 import { ShellState } from './ShellState.ts';
-import { LINE_IS_CONTINUED, RefusedCommand, refuseBegunLine, type TabLine } from './TabLine.ts';
+import { BegunLineStands, LINE_IS_CONTINUED, RefusedCommand, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 
 /** How long a command waits for start files; whoever waits for it gives up a little later. */
@@ -21,6 +21,8 @@ const HANDED_OVER_LIMIT_MS = 3000;
 const STARTING_MS = 30_000;
 /** How long a command waits for somebody who is typing a line. */
 const TYPING_LIMIT_MS = 30_000;
+/** How long somebody leaves a line that they will soon go on with. */
+const REST_LIMIT_MS = 10_000;
 /** How long a command waits for the end of what runs in the tab. */
 const PROGRAM_LIMIT_MS = 10_000;
 /** The same where it goes on showing a text without a line end, or has the whole screen: it waits for its user. */
@@ -91,22 +93,37 @@ export class TabShell {
   /** Resolves when a command can be typed, with who will read it. Fails when it would come to the wrong place. */
   async prepare(signal: AbortSignal): Promise<LineReader> {
     await this.#starts(signal);
+    const endMs = performance.now() + TYPING_LIMIT_MS;
     while (!signal.aborted) {
-      await this.#typingPauses(signal);
+      await this.#typingPauses(endMs, signal);
       await this.#programEnds(signal);
       const { reader } = this;
       if (reader === 'program')
         throw new RefusedCommand(this.line.isContinued ? LINE_IS_CONTINUED : this.#busyText());
-      if (reader === 'own shell') await this.own.prepare(signal);
-      else if (reader === 'prompt file') await this.#showsBarePrompt(signal);
-      else if (reader !== 'pipe') {
-        await this.foreign.prepare(reader, signal);
-        if (await this.#isReadByProgram()) throw new RefusedCommand(this.#busyText());
+      const { inputs } = this.line;
+      const isTyped = () => this.line.inputs !== inputs;
+      try {
+        await this.#prepareFor(reader, signal);
+      } catch (error) {
+        const isLeft = performance.now() > endMs || this.line.restsForMs > REST_LIMIT_MS;
+        if (isLeft || !(error instanceof BegunLineStands)) throw error;
+        // Whoever has begun a line may go on with it, unless they have left it for long.
+        await this.#tab.screen.until(isTyped, REST_LIMIT_MS + 1 - this.line.restsForMs, signal);
+        continue;
       }
       // What somebody has typed just before may have begun a program meanwhile.
-      if (this.reader === reader && this.line.pausesInMs === 0) return reader;
+      if (this.reader === reader && !isTyped()) return reader;
     }
     return 'program';
+  }
+
+  async #prepareFor(reader: LineReader, signal: AbortSignal): Promise<void> {
+    if (reader === 'own shell') await this.own.prepare(signal);
+    else if (reader === 'prompt file') await this.#showsBarePrompt(signal);
+    else if (reader !== 'pipe') {
+      await this.foreign.prepare(reader, signal);
+      if (await this.#isReadByProgram()) throw new RefusedCommand(this.#busyText());
+    }
   }
 
   /** `onNextPrompt` is called when an unknown shell asks for another line, with the exit code if it tells that. */
@@ -126,7 +143,7 @@ export class TabShell {
     await screen.until(isFree, PROGRAM_LIMIT_MS, signal);
     if (isFree() || signal.aborted) return;
     throw line.hasPendingText
-      ? refuseBegunLine(withoutPrompt(screen.textBeforeCursor))
+      ? new BegunLineStands(withoutPrompt(screen.textBeforeCursor))
       : new RefusedCommand(this.#busyText());
   }
 
@@ -204,8 +221,7 @@ export class TabShell {
     if (!hasStarted() && !isHandedOver() && !signal.aborted) throw new RefusedCommand(STILL_STARTING);
   }
 
-  async #typingPauses(signal: AbortSignal): Promise<void> {
-    const endMs = performance.now() + TYPING_LIMIT_MS;
+  async #typingPauses(endMs: number, signal: AbortSignal): Promise<void> {
     const { line } = this;
     while (line.pausesInMs > 0 && !signal.aborted) {
       if (performance.now() > endMs) throw new RefusedCommand(STILL_TYPED);

@@ -37,7 +37,7 @@ for (const [name, program, begin] of PLACES) {
     test(`${shell} in ${name}: an output is what stands below its command, and half a line stays`, {
       skip: lacks(program),
     }, async (t) => {
-      const { service, home, run, refusal, type } = await openShellTab(t, {
+      const { service, home, run, refusal, type, leave } = await openShellTab(t, {
         shell: 'bash',
         startFiles: { '.screenrc': 'startup_message off\nautodetach off' },
       });
@@ -58,6 +58,7 @@ for (const [name, program, begin] of PLACES) {
       service.write('tab', '\x03');
       await run('clear');
       await type('touch unsent; ', /touch unsent; *(\n|$)/);
+      leave();
       assert.match(await refusal('echo agent'), /without pressing Enter: "touch unsent;"/);
       assert.ok(!existsSync(join(home, 'unsent')));
     });

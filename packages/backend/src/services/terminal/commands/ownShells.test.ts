@@ -42,14 +42,11 @@ ble-bind() {
   local keys=${'$'}{2// }
   if [[ $1 = -k ]]; then names[${'$'}{keys/ESC/$'\e'}]=$3; else functions[$4]="$3 $5"; fi
 }
-ble/function#advice() { accept=$3; }
-ble/function#advice/do() { ble/textarea#render; ble-edit/exec/register "$_ble_edit_str"; ble/widget/.newline; }
+accept() { ble/textarea#render; ble-edit/exec/register "$_ble_edit_str"; ble/widget/.newline; }
 ble/function#getdef() { def=$(declare -f "$1"); }
 ble/function#evaldef() { eval "$1"; }
 ble/textarea#render() { printf '\r\e[Kvm$ %s' "$_ble_edit_str"; _ble_canvas_x=$((4 + ${'$'}{#_ble_edit_str})); }
 ble/history/add() { :; }
-ble/widget/default/accept-line() { :; }
-ble/widget/newline() { _ble_edit_str+=$'\n'; }
 ble/widget/.newline() { printf '\n'; _ble_edit_str=; }
 ble-edit/content/reset() { _ble_edit_str=$1; }
 ble-edit/exec/register() { entered=("$1"); }
@@ -76,7 +73,7 @@ _ble_decode_hook() {
   printf -v keys %b "$keys"
   if [[ -n ${'$'}{names[$keys]-} ]]; then call ${'$'}{functions[${'$'}{names[$keys]}]}
   elif [[ $keys = $'\e'* ]]; then return
-  elif [[ $1 = 1[03] ]]; then $accept
+  elif [[ $1 = 1[03] ]]; then accept
   else _ble_edit_str+=$keys; ble/textarea#render
   fi
   keys=
@@ -122,72 +119,44 @@ async function openTab(
   return { ...tab, shows, type };
 }
 
-/** `shown` stands behind the line that is given back. */
-async function leaveHalfLines(
-  { home, run, shows, type, sendReturned }: Awaited<ReturnType<typeof openTab>>,
-  shown = '',
-) {
-  await run('touch keep');
-  for (const ends of ['\r', '\r\r\r']) {
-    type('echo ');
-    await shows(/vm\$ echo *(suggestion)?$/m);
-    // By which the shell knows how long the line has been away.
-    const command = run('echo begun; until [ -e go ]; do sleep 0.05; done; rm go; SECONDS=0');
-    await shows(/^vm\$ echo begun; .*; SECONDS=0 *\nbegun$/m);
-    type(`rm keep${ends}`);
-    await shows(/^rm keep$/m);
-    writeFileSync(join(home, 'go'), '');
-    await command;
-    await shows(new RegExp(`^vm\\$ echo rm keep${shown} *$`, 'm'));
-    await sendReturned('', new RegExp(`^vm\\$ echo rm keep(${shown})? *\nrm keep\n`, 'm'));
-    assert.deepEqual(await run('ls keep'), ['keep', 0]);
-    await run('clear');
-  }
-}
-
-async function typeNewLines({
-  service,
-  home,
-  run,
-  shows,
-  type,
-  sendReturned,
-}: Awaited<ReturnType<typeof openTab>>) {
-  // Before anybody can have seen that the first half is back.
-  type('echo half ');
-  await shows(/vm\$ echo half *(suggestion)?$/m);
-  assert.deepEqual(await run('ls keep'), ['keep', 0]);
-  type('rm keep\r');
-  await shows(/^vm\$ echo half rm keep *$/m);
-  // A flash tells that the Enter was not taken.
-  await until(() => service.getBufferDelta('tab', 0).includes('\x1b[?5l'));
-  type('\x03expr 40 + 2\r');
-  await shows(/^vm\$ expr 40 \+ 2 *\n42$/m);
-  assert.deepEqual(await run('ls keep'), ['keep', 0]);
-
-  // When anybody can have seen that it is away.
-  type('echo half');
-  await shows(/vm\$ echo half(suggestion)?$/m);
-  const command = run('echo begun; until [ -e go ]; do sleep 0.05; done; rm go; SECONDS=99');
-  await shows(/SECONDS=99 *\nbegun$/m);
-  type('expr 40 + 3\r');
-  await shows(/^expr 40 \+ 3$/m);
-  writeFileSync(join(home, 'go'), '');
-  await command;
-  await shows(/^vm\$ expr 40 \+ 3 *$/m);
-  await sendReturned('', /^vm\$ expr 40 \+ 3 *\n43\nvm\$ echo half *$/m);
-}
-
 const LEFT = '\x1b[D';
 
-/** Whoever types on does so where they were. */
-async function typeInTheMiddle({ run, shows, type, sendReturned }: Awaited<ReturnType<typeof openTab>>) {
-  type(`echo 'ü[]'${LEFT}${LEFT}`);
-  await shows(/echo 'ü\[\]'/);
-  assert.deepEqual(await run('echo one'), ['one', 0]);
-  assert.deepEqual(await run('echo two'), ['two', 0]);
-  type('äx');
-  await sendReturned('', /^ü\[äx\]$/m);
+/** It stays as it is, whatever comes: no command joins it, and none runs before it has been sent off or cancelled. */
+async function leaveHalfLines(
+  { home, run, refusal, leave, shows, type }: Awaited<ReturnType<typeof openTab>>,
+  begun = `echo '[]' rm keep${LEFT.repeat(10)}`,
+  rest = 'x',
+) {
+  await run('touch keep');
+  type(begun);
+  await shows(/echo '\[/);
+  // ble.sh draws it letter by letter.
+  await sleep(200);
+  leave();
+  assert.match(await refusal('echo agent'), /without pressing Enter: "echo '\[/);
+  type(`${rest}\r`);
+  await shows(/^\[x\] rm keep$/m);
+
+  const command = run('echo begun; until [ -e go ]; do sleep 0.05; done; rm go');
+  await shows(/^begun$/m);
+  type('echo rm ');
+  await shows(/^echo rm *$/m);
+  writeFileSync(join(home, 'go'), '');
+  await command;
+  await shows(/vm\$ echo rm /);
+  const next = run('ls keep');
+  type('keep\r');
+  assert.deepEqual(await next, ['keep', 0]);
+  await shows(/vm\$ echo rm keep *(suggestion|# seen)? *\nrm keep\n/);
+}
+
+async function cancelLine({ run, shows, type }: Awaited<ReturnType<typeof openTab>>) {
+  type('rm keep');
+  await shows(/vm\$ rm keep *(suggestion)?$/m);
+  const last = run('ls keep');
+  await sleep(100);
+  type('\x03');
+  assert.deepEqual(await last, ['keep', 0]);
 }
 
 for (const isRemote of [false, true]) {
@@ -222,13 +191,10 @@ for (const isRemote of [false, true]) {
         assert.ok(history.includes(line), `${line.slice(0, 50)} is missing`);
     });
 
-    // Bash 3 cannot put half a line aside, and no command comes where there is one.
-    if (shell === 'bash-3.2') continue;
-    test(`${where}: half a line never runs, whenever its second half was sent off`, async (t) => {
+    test(`${where}: half a line stays, and a command waits until it is sent or cancelled`, async (t) => {
       const tab = await openTab(t, shell, isRemote);
-      await leaveHalfLines(tab, shell === 'zsh' ? ' # seen' : '');
-      await typeInTheMiddle(tab);
-      await typeNewLines(tab);
+      await leaveHalfLines(tab);
+      await cancelLine(tab);
     });
   }
 }
@@ -253,12 +219,14 @@ test('an old bash whose prompt takes its time shows no key of the system', {
   skip: lacks('bash-4.2'),
 }, async (t) => {
   const startFile = "PS1='vm$ ' PROMPT_COMMAND='echo status; sleep 0.5'";
-  const { service, run, shows, type } = await openTab(t, 'bash-4.2', false, startFile);
+  const { service, run, refusal, leave, shows, type } = await openTab(t, 'bash-4.2', false, startFile);
   await run('true');
   type('echo half');
   await shows(/vm\$ echo half$/m);
-  assert.deepEqual(await run('echo agent'), ['agent', 0]);
-  await shows(/^agent\nstatus\nvm\$ echo half$/m);
+  leave();
+  assert.match(await refusal('echo agent'), /without pressing Enter/);
+  type('\r');
+  await shows(/^half\nstatus\nvm\$ *$/m);
   assert.doesNotMatch(service.getBufferDelta('tab', 0), /5747/);
 });
 
@@ -286,16 +254,7 @@ test('ble.sh shows a command as it was given, and half a line never runs', async
   const tab = await openTab(t, 'bash', false, startFile);
   assert.deepEqual(await tab.run('echo "n!"\n(exit 5)'), ['n!', 5]);
   await tab.shows(/^vm\$ echo "n!"\n\(exit 5\)\nn!$/m);
-  await leaveHalfLines(tab);
-});
-
-test('bash 3 leaves half a line alone, and no command joins it', { skip: lacks('bash-3.2') }, async (t) => {
-  const { run, refusal, type } = await openShellTab(t, { shell: 'bash-3.2' });
-  await run('touch work other');
-  await type('rm ', /rm *$/m);
-  assert.match(await refusal('ls work'), /without pressing Enter: "rm *"/);
-  await type('other\r', /rm other\n(.*\n)*.*[$#] *$/m);
-  assert.deepEqual(await run('ls'), ['work', 0]);
+  await leaveHalfLines(tab, "echo '[", "x]' rm keep");
 });
 
 test('where a ble.sh lacks what takes a begun line, that is left alone', async (t) => {
@@ -303,10 +262,11 @@ test('where a ble.sh lacks what takes a begun line, that is left alone', async (
     shell: 'bash',
     startFiles: { '.bashrc': OTHER_LINE_EDITOR },
   } as const;
-  const { run, refusal, type, screen } = await openShellTab(t, place);
+  const { run, refusal, type, leave, screen } = await openShellTab(t, place);
   assert.deepEqual(await run('touch work other; echo made'), ['made', 0]);
   await until(() => screen().includes('_____'));
   await type('rm ', /vm\$ rm *$/m);
+  leave();
   assert.match(await refusal('ls work'), /without pressing Enter: "rm *"/);
   await type('other\r', /^vm\$ rm other\nvm\$ *$/m);
   assert.deepEqual(await run('ls'), ['work', 0]);

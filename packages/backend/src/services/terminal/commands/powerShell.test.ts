@@ -59,20 +59,20 @@ for (const { title, ...place } of PLACES) {
   test(`in PowerShell on ${title} a command takes no part of what somebody does there`, {
     skip: lacks(place.shell),
   }, async (t) => {
-    const { service, run, refusal, type, sendReturned, screen } = await openShellTab(t, place);
+    const { service, run, refusal, type, leave, screen } = await openShellTab(t, place);
     await until(() => /^PS .*> *$/m.test(screen()));
     // Behind the path of a test's home a line would go on in the next row.
     assert.deepEqual(await run('cd /'), ['', 0]);
     await type('Write-Output victim-d\x1b[D', /victim-d *$/m);
-    assert.deepEqual(await run('"agent"'), ['agent', 0]);
-    await until(() => /> Write-Output victim-d\s*$/.test(screen()));
-    await sendReturned('save', /^victim-saved$/m);
+    leave();
+    assert.match(await refusal('"agent"'), /without pressing Enter: "Write-Output victim-/);
+    await type('save\r', /^victim-saved$/m);
 
     await type('foreach ($i in 1..2) {\r', /^>> *$/m);
     await type('"in $i"', /^>> "in \$i" *$/m);
-    assert.deepEqual(await run('"one"\n"two"'), ['one\ntwo', 0]);
-    await until(() => /^>> "in \$i"\s*$/m.test(screen()));
-    await sendReturned('}', /^in 1 *\nin 2 *$/m);
+    leave();
+    assert.match(await refusal('"one"\n"two"'), /without pressing Enter/);
+    await type('}\r', /^in 1 *\nin 2 *$/m);
 
     await type('Read-Host "Delete all? (y/n)"\r', /^Delete all\? \(y\/n\): *$/m);
     assert.match(await refusal('"answer"'), /would take this one as its own input/);
@@ -101,7 +101,10 @@ for (const { title, ...place } of PLACES) {
   test(`in PowerShell on ${title} a profile that is loaded later changes neither outputs nor exit codes`, {
     skip: lacks(place.shell),
   }, async (t) => {
-    const { run, type, screen } = await openShellTab(t, { ...place, startFiles: { 'profile.ps1': PROFILE } });
+    const { run, refusal, type, leave, screen } = await openShellTab(t, {
+      ...place,
+      startFiles: { 'profile.ps1': PROFILE },
+    });
     await until(() => /^PS .*> *$/m.test(screen()));
     assert.deepEqual(await run('. ~/profile.ps1'), ['', 0]);
     assert.deepEqual(await run('sh -c "exit 3"'), ['', 3]);
@@ -109,8 +112,8 @@ for (const { title, ...place } of PLACES) {
     assert.deepEqual(await run('Get-Item nothere -ErrorAction Ignore'), ['', 1]);
     assert.deepEqual(await run('"one"\n"two"'), ['one\ntwo', 0]);
     await type('"begun"\x1b', /"begun"\s*$/);
-    assert.deepEqual(await run('"agent"'), ['agent', 0]);
-    await until(() => /\$ "begun"\s*$/.test(screen()));
+    leave();
+    assert.match(await refusal('"agent"'), /without pressing Enter/);
   });
 }
 

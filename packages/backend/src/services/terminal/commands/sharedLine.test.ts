@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { lacks } from '@tovrel/testing/lacks.ts';
 import { OTHER_BASHES, openShellTab, type ShellPlace, until } from '@tovrel/testing/openShellTab.ts';
@@ -57,9 +57,10 @@ class ReportingShell {
         this.prompt(130);
       } else if (key === '\x15') this.#line = '';
       else if (this.hasLineKeys && (key === ask || key === begin)) {
-        this.#line = '';
-        this.#print(`${OSC_LINE_PREFIX};n=${this.#lines}\x07`);
+        this.#line = this.#line.trimStart();
+        this.#print(`${OSC_LINE_PREFIX};n=${this.#lines};h=${Number(this.#line !== '')}\x07`);
       } else if (this.hasLineKeys && keys[index - 1] === begin) {
+        if (this.#line) return;
         this.#line = key.replace(/^\d+,|~$/g, '');
         this.#run();
       } else if (/[\r\n]/.test(key)) this.#run();
@@ -130,7 +131,6 @@ test('what somebody types behind a command, or while it runs, does not lend it a
 for (const [name, typed] of [
   ['lines that the shell has yet to read', 'cd\rls\r'],
   ['an empty line behind an interrupt', '\x03\r'],
-  ['text that nobody has sent off', 'rm -r '],
 ] as const) {
   test(`${name} and a busy machine change nothing about the command behind them`, async (t) => {
     const { shell, run, type } = await openTab(t);
@@ -161,7 +161,7 @@ test('a command does not wait for the hour that the clock was set back since som
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   type('rm -r ');
   t.mock.timers.setTime(Date.now() - 3_600_000);
-  assert.deepEqual(await run('make'), ['failed', 2]);
+  await assert.rejects(run('make'), /without pressing Enter/);
 });
 
 test('a line that was typed before the first prompt does not lend a command its exit code', async (t) => {
@@ -191,22 +191,24 @@ test('a command waits for the prompt of a shell within the shell, which alone te
   assert.deepEqual(await result, ['today', -1]);
 });
 
-test('a shell without line keys keeps what somebody has begun to type, and runs nothing', async (t) => {
-  const { shell, run, type } = await openTab(t);
-  shell.hasLineKeys = false;
-  shell.prompt(0);
-  await turns();
-  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
-  type('rm -r ');
-  const refused = assert.rejects(run('make'), /without pressing Enter/);
-  for (let seconds = 0; seconds < 20; seconds++) {
+for (const hasLineKeys of [true, false]) {
+  test(`a shell ${hasLineKeys ? 'with' : 'without'} line keys keeps what somebody has begun to type, and runs nothing`, async (t) => {
+    const { shell, run, type } = await openTab(t);
+    shell.hasLineKeys = hasLineKeys;
+    shell.prompt(0);
     await turns();
-    t.mock.timers.tick(1000);
-  }
-  await refused;
-  type('build\r');
-  assert.deepEqual(shell.ran, ['rm -r build']);
-});
+    t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
+    type('rm -r ');
+    const refused = assert.rejects(run('make'), /without pressing Enter/);
+    for (let seconds = 0; seconds < 20; seconds++) {
+      await turns();
+      t.mock.timers.tick(1000);
+    }
+    await refused;
+    type('build\r');
+    assert.deepEqual(shell.ran, ['rm -r build']);
+  });
+}
 
 test('a prompt that takes long to draw is not broken off for a command', async (t) => {
   const { shell, run, type, print } = await openTab(t);
@@ -223,8 +225,10 @@ test('a prompt that takes long to draw is not broken off for a command', async (
     t.mock.timers.tick(1000);
   }
   assert.equal(typed.mock.callCount(), 0);
+  type('build\r');
   print('\x1b[?2004h');
   assert.deepEqual(await result, ['failed', 2]);
+  assert.deepEqual(shell.ran, ['true', 'rm -r build', 'make']);
 });
 
 test('a command goes into no editor, also when the shell does not say that it runs one', async (t) => {
@@ -281,18 +285,15 @@ test('an interrupt that has come too late costs the next command no letter', asy
   assert.deepEqual(await result, ['failed', 2]);
 });
 
-test('a command never joins what somebody types while the line is cleared for it', async (t) => {
+test('a command never joins what the shell has put on the line by itself', async (t) => {
   const { shell, run, type } = await openTab(t);
   shell.prompt(0);
-  await turns();
-  type('rm -r ');
-  shell.isStopped = true;
-  const result = run('make');
-  await turns();
-  type('rm -f ');
-  shell.read();
-  assert.deepEqual(await result, ['failed', 2]);
-  assert.deepEqual(shell.ran, ['make']);
+  await run('true');
+  shell.write('rm -r ');
+  await assert.rejects(run('make'), /without pressing Enter/);
+  type('build\r');
+  assert.deepEqual(await run('ls'), ['Makefile', 0]);
+  assert.deepEqual(shell.ran, ['true', 'rm -r build', 'ls']);
 });
 
 const SHELLS: Record<string, ShellPlace> = {
@@ -316,17 +317,17 @@ for (const [name, place] of Object.entries(SHELLS)) {
     skip: name !== 'busybox ash' && lacks(place.shell),
   }, async (t) => {
     const leave = async (isRemote: boolean) => {
-      const { service, home, run, refusal, type } = await openShellTab(t, { ...place, isRemote });
+      const { service, home, run, refusal, type, leave } = await openShellTab(t, { ...place, isRemote });
       await run('cd');
       for (const [begun, keys, shown] of BEGUN) {
         await type(keys, shown);
+        leave();
         const answer = await refusal('echo agent');
         assert.match(answer, /^agent,|without pressing Enter: ".*touch unsent|rest of a command/, begun);
         const files = readdirSync(home).filter((file) => /unsent|agent|open/.test(file));
         assert.deepEqual(files, [], begun);
-        // fish brings it back by itself.
-        if (answer.startsWith('agent') && name.startsWith('fish'))
-          await type('', /^agent\n(.*\n)*.*touch unsent/m);
+        // fish drops one that comes while it still answers.
+        await sleep(50);
         service.write('tab', '\x03');
         assert.equal((await run('echo next'))[0], 'next', begun);
       }
@@ -336,7 +337,7 @@ for (const [name, place] of Object.entries(SHELLS)) {
 }
 
 test('dash: a command never joins what is left of a text that was typed ahead of a long prompt', async (t) => {
-  const { service, home, run, refusal, type } = await openShellTab(t, { shell: 'dash' });
+  const { service, home, run, refusal, type, leave } = await openShellTab(t, { shell: 'dash' });
   await run("PS1='me@vm:~$ '");
   for (const [name, keys, shown] of [
     ['one paste', ['sleep 1\rtouch unsent1'], /unsent1me@vm:~\$ $/m],
@@ -344,6 +345,7 @@ test('dash: a command never joins what is left of a text that was typed ahead of
   ] as const) {
     for (const part of keys) await type(part, /./);
     await type('', shown);
+    leave();
     assert.match(await refusal('echo agent'), /without pressing Enter/, name);
     assert.deepEqual(
       readdirSync(home).filter((file) => /unsent/.test(file)),
@@ -380,18 +382,19 @@ for (const shell of ['bash', 'zsh', ...OTHER_BASHES.slice(1)]) {
 }
 
 for (const shell of ['fish', 'fish4']) {
-  test(`${shell}: a text of several lines comes back as it was, and an old bash within takes a command whole`, {
+  test(`${shell}: a text of several lines stays as it was, and an old bash within takes a command whole`, {
     skip: lacks(shell) || lacks('bash-4.2'),
   }, async (t) => {
-    const { service, run, type, sendReturned } = await openShellTab(t, { shell });
+    const { service, run, refusal, type, leave } = await openShellTab(t, { shell });
     await run('true');
     await type("echo 'one\r", /'one\n/);
-    assert.deepEqual(await run('echo agent'), ['agent', 0]);
-    await type('', /^agent\n(.*\n)*.*'one\n/m);
-    await sendReturned("two'", /^one\ntwo\n/m);
+    leave();
+    assert.match(await refusal('echo agent'), /without pressing Enter/);
+    await type("two'\r", /^one\ntwo\n/m);
     await type("echo 'ü[]'\x1b[D\x1b[D", /'ü\[\]'/);
-    assert.deepEqual(await run('echo agent'), ['agent', 0]);
-    await sendReturned('äx', /^ü\[äx\]$/m);
+    leave();
+    assert.match(await refusal('echo agent'), /without pressing Enter/);
+    await type('äx\r', /^ü\[äx\]$/m);
     service.write('tab', "exec env PS1='me@vm:~$ ' bash-4.2 --norc\r");
     await type('', /^me@vm:~\$ *$/m);
     assert.deepEqual(await run('echo one\necho two'), ['one\ntwo', -1]);

@@ -18,10 +18,10 @@ export type ShellLanguage = 'sh' | 'fish' | 'powershell';
 /** What a shell says of itself in one marker. */
 export interface ShellReport {
   /**
-   * It has answered a line key with an empty line or with the one that it has kept, begins to run a line or is about to
-   * prompt. PowerShell also tells when it reads keys, and a part of the directories that belong to its next prompt.
+   * It has answered a line key, begins to run a line or is about to prompt. PowerShell also tells when it reads keys, and a
+   * part of the directories that belong to its next prompt.
    */
-  event: 'line' | 'back' | 'preexec' | 'precmd' | 'edit' | 'path';
+  event: 'line' | 'preexec' | 'precmd' | 'edit' | 'path';
   /** The number of the shell that reports; unknown of one that has none. */
   shell?: number;
   /** How many lines it has run, this one included; unknown of a shell that does not count them. */
@@ -33,15 +33,15 @@ export interface ShellReport {
   hasLineKeys?: boolean;
   /** Whether it answers the one that brings a command, as bash 3 does alone. */
   takesCommands: boolean;
-  /** Whether it keeps the beginning of a line that somebody has typed. */
-  keepsLine: boolean;
+  /** Whether something stands on its line, by its answer to a line key. */
+  isBegun: boolean;
   /** Of how many lines its prompt is, as PowerShell tells when it reads keys. */
   promptLines?: number;
 }
 
 /** Reads a marker up to its end; nothing when it is none. */
 export function parseShellReport(marker: string): ShellReport | undefined {
-  const event = /korvash_(line|back|preexec|precmd|edit|path)\b/.exec(marker)?.[1] as
+  const event = /korvash_(line|preexec|precmd|edit|path)\b/.exec(marker)?.[1] as
     | ShellReport['event']
     | undefined;
   const field = (pattern: RegExp) => {
@@ -58,7 +58,7 @@ export function parseShellReport(marker: string): ShellReport | undefined {
     language: (/;l=(fish|powershell)\b/.exec(marker)?.[1] ?? 'sh') as ShellLanguage,
     hasLineKeys: keys === undefined ? undefined : keys === 1,
     takesCommands: keys !== 0,
-    keepsLine: field(/;h=([01])/) === 1,
+    isBegun: field(/;h=([01])/) === 1,
     promptLines: field(/;r=(\d+)/),
   };
 }

@@ -16,13 +16,10 @@ const TYPING_PAUSE_MS = 1000;
 const INTERRUPT_LIMIT_MS = 2000;
 const UP_TO_INTERRUPT = /^[^\x03]*\x03+/;
 /**
- * How long a shell is busy with what it has been sent. An interrupt that comes while it starts a program or puts a line back
- * may reach neither, and what follows an interrupt sooner may be read before that, as a part of the old line.
+ * How long a shell is busy with what it has been sent. An interrupt that comes while it starts a program may reach neither,
+ * and what follows an interrupt sooner may be read before that, as a part of the old line.
  */
 const BUSY_MS = 50;
-
-/** How long the screen shows its colours swapped, as terminals do in place of a bell. */
-const FLASH_MS = 100;
 
 /** How long the emulator of a remote client may take to give the same answer as ours, and how many it may be behind. */
 const REPEATED_WITHIN_MS = 10_000;
@@ -34,13 +31,11 @@ export class TabInput {
   readonly #backend: TerminalBackend;
   readonly #commands: TabCommands;
   readonly #events: TerminalEvents;
-  readonly #display: (text: string) => void;
   #held: string[] = [];
   #heldLength = 0;
   #isPaused = false;
-  /** Whether keys wait for the line on which they were typed, or an interrupt until the shell has taken a command. */
+  /** Whether an interrupt waits until the shell has taken a command, or what follows it for the prompt. */
   #isWaiting = false;
-  #isFlashing = false;
   #typedKeys = '';
   /** When the latest part of an unfinished line came to nothing because the connection was lost. */
   #lineLostAtMs = Number.NEGATIVE_INFINITY;
@@ -52,13 +47,11 @@ export class TabInput {
     backend: TerminalBackend,
     commands: TabCommands,
     events: TerminalEvents,
-    display: (text: string) => void,
   ) {
     this.#record = record;
     this.#backend = backend;
     this.#commands = commands;
     this.#events = events;
-    this.#display = display;
   }
 
   get begunLine(): BegunLine {
@@ -108,45 +101,27 @@ export class TabInput {
 
   /** Types at once, whatever the tab's state; between two shells, as soon as the next one is there. */
   send(data: string): void {
-    const { own, state } = this.#commands.shell;
     if (this.#isPaused || this.#isWaiting) {
       this.#hold(data);
       return;
     }
     // An interrupt would reach the shell in the middle of the command, and leave it waiting for the rest.
-    const isEarly = data.includes('\x03') && state.isTakingCommand;
-    const free = isEarly ? this.#commands.untilTaken(INTERRUPT_LIMIT_MS) : own.untilLineStands();
-    if (free) {
+    if (data.includes('\x03') && this.#commands.shell.state.isTakingCommand) {
       this.#hold(data);
-      void this.#wait(free, (held) => this.#type(held));
+      void this.#wait(this.#commands.untilTaken(INTERRUPT_LIMIT_MS), (held) => this.#type(held));
     } else this.#type(data);
   }
 
   #type(data: string): void {
     const interrupt = UP_TO_INTERRUPT.exec(data)?.[0];
-    const typed = interrupt ?? data;
-    const keys = this.#commands.shell.own.filterKeys(typed);
-    if (keys !== typed) this.#flash();
-    if (keys) {
-      this.#typedKeys = typeOn(this.#begunKeys, keys);
-      this.#commands.noteInput(keys);
-      this.#backend.write(this.#record.ptyId, keys);
-    }
+    const keys = interrupt ?? data;
+    this.#typedKeys = typeOn(this.#begunKeys, keys);
+    this.#commands.noteInput(keys);
+    this.#backend.write(this.#record.ptyId, keys);
     if (!interrupt) return;
     this.#hold(data.slice(interrupt.length));
     // Meanwhile a command may have been sent, which the next interrupt must not cut.
     void this.#wait(this.#commands.shell.own.untilPrompt(), (held) => this.send(held));
-  }
-
-  /** Tells whoever has typed that a key was not taken. */
-  #flash(): void {
-    if (this.#isFlashing) return;
-    this.#isFlashing = true;
-    this.#display('\x1b[?5h');
-    setTimeout(() => {
-      this.#isFlashing = false;
-      this.#display('\x1b[?5l');
-    }, FLASH_MS).unref();
   }
 
   async #wait(free: Promise<void>, pass: (held: string) => void): Promise<void> {

@@ -46,7 +46,7 @@ export function buildTab(
   const refresh = () => list.refreshMetadata(tab);
   const commands = new TabCommands(record, backend, screen, ring, refresh, display);
   const output = new TabOutput(record, screen, ring, commands, events);
-  const input = new TabInput(record, backend, commands, events, display);
+  const input = new TabInput(record, backend, commands, events);
   const tab: TerminalTab = {
     record,
     config,

@@ -3,10 +3,12 @@
 # What follows a begun line key, up to a tilde: where the prompt ends, a comma if the command can run as it stands, and the
 # command. Before 4.4 only the text that starts a group can tell that the command begins.
 __korvash_begin() {
-  __korvash_change_line __korvash_take
-  [[ ${PS1-} != *__korvash_precmd* || -z $__korvash_taken ]] || __korvash_hold_lines
   local column text
   IFS= builtin read -rs -t 10 -d '~' text
+  __korvash_ask
+  __korvash_bind_enter '""'
+  [[ -z ${READLINE_LINE-} ]] || return 0
+  __korvash_bind_enter accept-line
   column=${text%%[,;]*}
   [[ $text != "$column",* ]] || ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] < 404)) || column=
   builtin printf -v text %b "${text#*[,;]}"
@@ -32,7 +34,12 @@ __korvash_begin() {
   fi
   READLINE_POINT=$((4 * ${#READLINE_LINE}))
   ((BASH_VERSINFO[0] > 3)) || __korvash_write_line
-  __korvash_answer
+}
+
+# What follows the command: a line that somebody has begun stays.
+__korvash_bind_enter() {
+  local map
+  for map in emacs vi-insert vi-command; do builtin bind -m $map "\"\C-x\C-a\":$1"; done
 }
 
 __korvash_write_line() {
@@ -56,44 +63,13 @@ __korvash_announce() {
     "${__korvash_shown[__korvash_lines]-}" "$__korvash_shell" $((__korvash_lines + 1))
 }
 
-# Before 5.0 bash counts the bytes up to the cursor, and not the letters as ble.sh does.
-__korvash_change_line() {
-  ((BASH_VERSINFO[0] > 4)) || [[ -n ${BLE_ATTACHED-} ]] || local LC_ALL=C
-  local line=${READLINE_LINE-} point=${READLINE_POINT-0}
-  __korvash_before=${line:0:point} __korvash_behind=${line:point}
-  "$1"
-  READLINE_LINE=$__korvash_before$__korvash_behind READLINE_POINT=${#__korvash_before}
-}
-
 __korvash_ask() {
-  __korvash_change_line __korvash_take
-  __korvash_answer
-}
-
-__korvash_give_back() {
-  __korvash_change_line __korvash_join
-  __korvash_accept_lines
-  __korvash_holds=0
-  __korvash_tell_back
-}
-
-# While the first half of a line is kept, its second half must not run alone. So until the tab has it given back, behind all
-# that was typed before, Enter only breaks the line. An Enter that somebody has bound otherwise is left alone.
-__korvash_hold_lines() {
-  local map key
-  for map in emacs vi-insert; do
-    for key in '\C-m' '\C-j'; do
-      [[ $(builtin bind -m $map -q accept-line) = *"\"$key\""* ]] || continue
-      builtin bind -m $map "\"$key\": \"\C-x\C-q\C-j\""
-      __korvash_held+=" $map$key"
-    done
-  done
-}
-
-__korvash_accept_lines() {
-  local place
-  for place in $__korvash_held; do builtin bind -m "${place%\\*}" "\"\\${place##*\\}\": accept-line"; done
-  __korvash_held=
+  if __korvash_is_begun "${READLINE_LINE-}"; then
+    __korvash_answer 1
+  else
+    READLINE_LINE= READLINE_POINT=0
+    __korvash_answer 0
+  fi
 }
 
 # Runs before each prompt, and hands the status of the user's command on.
@@ -117,11 +93,6 @@ __korvash_precmd() {
     [[ -n $__korvash_bound ]] || __korvash_bind_keys 2>/dev/null
     [[ ! -o emacs && ! -o vi ]] || __korvash_keys=$__korvash_bound
     [[ ${PS0-} = *"$__korvash_announcement"* ]] || PS0=${PS0-}$__korvash_announcement
-  fi
-  __korvash_holds=0
-  if __korvash_keeps_line; then
-    __korvash_holds=1
-    [[ -n ${BLE_ATTACHED-} ]] || __korvash_hold_lines
   fi
   # A program whose connection was cut may have left pastes marked, which only newer versions set right.
   ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 500)) || builtin printf '\033[?2004l'
@@ -196,26 +167,23 @@ __korvash_ble_unload() { __korvash_ble_keys=; }
 # To take a command past its editor needs more than ble.sh documents, which other versions may lack.
 __korvash_knows_ble() {
   [[ -n $(__korvash_ble_hook) && $(declare -f ble-edit/exec:gexec/.setup) = *'$_ble_edit_exec_BASH_COMMAND_eval'* ]] &&
-    declare -F ble/function#{advice,getdef,evaldef} ble-edit/content/reset ble-edit/exec/register \
-      ble/textarea#render ble/history/add ble/widget/{default/accept-line,newline,.newline} >/dev/null
+    declare -F ble/function#{getdef,evaldef} ble-edit/content/reset ble-edit/exec/register \
+      ble/textarea#render ble/history/add ble/widget/.newline >/dev/null
 }
 
 # What it runs for each byte from the terminal has had two names.
 __korvash_ble_hook() { declare -F _ble_decode_hook || declare -F ble-decode/.hook; }
 
 __korvash_bind_ble_keys() {
-  ble/function#advice around ble/widget/default/accept-line __korvash_ble_accept
   local def map
   ble/function#getdef "$(__korvash_ble_hook)"
   ble/function#evaldef "${def/'{'/'{ __korvash_ble_take_byte "$1";'}"
   ble/function#evaldef 'ble/widget/korvash_begin() { __korvash_ble_begin;}'
   ble-bind -k 'ESC [ 5 7 4 7 h' korvash_ask
   ble-bind -k 'ESC [ 5 7 4 7 l' korvash_begin
-  ble-bind -k 'ESC [ 5 7 4 7 r' korvash_give_back
   for map in emacs vi_imap vi_nmap; do
     ble-bind -m $map -x korvash_ask __korvash_ask
     ble-bind -m $map -f korvash_begin korvash_begin
-    ble-bind -m $map -x korvash_give_back __korvash_give_back
   done
 }
 
@@ -231,26 +199,22 @@ __korvash_ble_take_byte() {
 
 # ble.sh draws and colours a line letter by letter, so the command only stands where the line was, as in plain bash.
 __korvash_ble_begin() {
-  local READLINE_LINE=$_ble_edit_str READLINE_POINT=$_ble_edit_ind
-  __korvash_change_line __korvash_take
-  ble-edit/content/reset ''
   [[ -n $__korvash_sent ]] || return 0
+  local READLINE_LINE=$_ble_edit_str
+  __korvash_ask >/dev/tty
+  [[ -z $READLINE_LINE ]] || return 0
+  ble-edit/content/reset ''
   builtin printf -v __korvash_whole %b "${__korvash_sent#*[,;]}"
   __korvash_given=$__korvash_whole
   if [[ ${__korvash_sent%%,*} = *\;* ]]; then
     __korvash_given=${__korvash_given#$'{\n'}
     __korvash_given=${__korvash_given%$'\n}'}
   fi
-  __korvash_answer >/dev/tty
   ble/textarea#render leave
   __korvash_shown=([__korvash_lines]=$'\e[A\e['"$((_ble_canvas_x + 1))G"$'\e[J'${__korvash_given//[^[:print:][:space:]]/}$'\n')
   ble-edit/exec/register "$__korvash_given"
   ble/history/add "$__korvash_given"
   ble/widget/.newline
-}
-
-__korvash_ble_accept() {
-  if ((__korvash_holds)); then ble/widget/newline; else ble/function#advice/do; fi
 }
 
 __korvash_ble_preexec() {
@@ -272,7 +236,7 @@ __korvash_ble_precmd() {
 }
 
 __korvash_register() {
-  __korvash_held= __korvash_reported= __korvash_bound=
+  __korvash_reported= __korvash_bound=
   __korvash_announcement='${__korvash_shown[__korvash_lines]-}\033]1337;korvash_preexec;s=$__korvash_shell;n=$((__korvash_lines+=1))\007'
   PS0=${PS0-}$__korvash_announcement
   # Calls stand left of "&&" so that the status which they hand on neither fires an ERR trap nor ends a shell with "set -e".
@@ -302,22 +266,16 @@ __korvash_register() {
 __korvash_bind_keys() {
   local map
   __korvash_bound=1
-  for map in emacs vi-insert; do
+  for map in emacs vi-insert vi-command; do
     builtin bind -m $map -x '"\C-x\C-_":{ __korvash_ask;} 2>/dev/null' || __korvash_bound=0
     builtin bind -m $map -x '"\C-x\C-^":{ __korvash_begin;} 2>/dev/null'
-    builtin bind -m $map -x '"\C-x\C-]":{ __korvash_give_back;} 2>/dev/null'
-    builtin bind -m $map '"\C-x\C-a":accept-line'
-    builtin bind -m $map '"\C-x\C-q":quoted-insert'
     builtin bind -m $map '"\e[5747h":"\C-x\C-_"'
     builtin bind -m $map '"\e[5747l":"\C-x\C-^\C-x\C-a"'
-    builtin bind -m $map '"\e[5747r":"\C-x\C-]"'
-    # Before 4.0 a function learns nothing of the line, so that nobody could give it back. A macro puts commands there.
+    # Before 4.0 a function learns nothing of the line, so that it cannot tell whether one is begun. A macro puts commands
+    # there.
     ((BASH_VERSINFO[0] < 4)) || continue
     __korvash_bound=2
     builtin bind -m $map '"\C-x\C-k":kill-whole-line'
     builtin bind -m $map '"\e[5747l":"\C-x\C-k\C-x\C-^\C-x\C-t\C-x\C-a"'
   done
-  builtin bind -m vi-command '"\e[5747h":"i\C-x\C-_"'
-  builtin bind -m vi-command '"\e[5747l":"i\C-x\C-^\C-x\C-a"'
-  builtin bind -m vi-command '"\e[5747r":"i\C-x\C-]"'
 }

@@ -1,10 +1,9 @@
 # The hooks of PowerShell, in words that Windows PowerShell 5.1 knows. They travel on a command line, of which cmd.exe takes
 # 8191 letters, and encoding makes nearly three of each letter here. What is left of them below has short names for that: "r"
-# is the line editor, "h" what is held of a line that somebody has begun, "x" the cursor in it, and "t" whether the prompt has
-# been told.
+# is the line editor, and "t" whether the prompt has been told.
 & {
   $global:__korvash = $k = @{
-    id = "$PID$(Get-Random 9999)"; n = 0; h = ''; r = 'Microsoft.PowerShell.PSConsoleReadLine' -as [type]
+    id = "$PID$(Get-Random 9999)"; n = 0; r = 'Microsoft.PowerShell.PSConsoleReadLine' -as [type]
   }
   # By which the line editor reads its keys. It is not public, but has always been there.
   if ($k.r) { $k.key = $k.r.GetMethod('ReadKey', 'NonPublic,Static', $null, @(), $null) }
@@ -22,7 +21,7 @@
     if (!$k.at) { $text = "home_b64=$(& $to64 $HOME);" }
     if ($k.at -ne $PWD.Path) { $k.at = $PWD.Path; $text += "cwd_b64=$(& $to64 $k.at)" }
     for ($i = 0; $i -lt $text.Length; $i += 150) { & $k.say path $text.Substring($i, [Math]::Min(150, $text.Length - $i)) }
-    & $k.say precmd "ec=$($args[0]);k=$(+($k.t -and $k.key));h=$(+!!$k.h);l=powershell"
+    & $k.say precmd "ec=$($args[0]);k=$(+($k.t -and $k.key));l=powershell"
   }
 
   # What the next command finds. Prompts leave errors and exit codes of their own.
@@ -45,31 +44,21 @@
     $text
   }
 
-  # The line keys. Each takes away what somebody has begun to type. Behind "l" follows a command, and "r" gives the line back.
+  # The line keys tell whether something stands on the line. Behind "l" follows a command, which only an empty line takes.
   $k.keys = {
     param($key)
     Set-StrictMode -Off
     $k = $__korvash
     $r = $k.r
     $line = $at = $e = $null
-    if (!$k.h) { $k.x = 0 }
-    $r::GetBufferState([ref]$line, [ref]$at)
-    if ($line) { $r::Delete(0, $line.Length) }
-    $k.h = $k.h.Insert($k.x, $line)
-    $k.x += $at
-    if ($key.KeyChar -eq 'r') {
-      $r::Insert($k.h)
-      $r::SetCursorPosition($k.x)
-      $k.h = ''
-      & $k.say back
-      return
-    }
-    if (!$k.h.Trim()) { $k.h = '' }
-    $k.run = $key.KeyChar -eq 'l'
     $text = ''
-    while ($k.run -and ($c = $k.key.Invoke($null, @()).KeyChar) -ne '~') { $text += $c }
-    & $k.say line "h=$(+!!$k.h)"
-    if (!$k.run) { return }
+    $runs = $key.KeyChar -eq 'l'
+    while ($runs -and ($c = $k.key.Invoke($null, @()).KeyChar) -ne '~') { $text += $c }
+    $r::GetBufferState([ref]$line, [ref]$at)
+    $begun = +!!"$line".Trim()
+    & $k.say line "h=$begun"
+    if (!$runs -or $begun) { return }
+    if ($line) { $r::Delete(0, $line.Length) }
     $text = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String($text))
     $null = [Management.Automation.Language.Parser]::ParseInput($text, [ref]$null, [ref]$e)
     # The editor would wait for the rest of a line, and errors in reading one leave no exit code.
@@ -85,7 +74,7 @@
     & $k.tell
     . $k.hook
     if ($k.key) {
-      $keys = 'F12,h', 'F12,l', 'F12,r'
+      $keys = 'F12,h', 'F12,l'
       Set-PSReadLineKeyHandler $keys -ScriptBlock $k.keys
       if ($k.r::GetOptions().EditMode -eq 'Vi') { Set-PSReadLineKeyHandler $keys -ScriptBlock $k.keys -ViMode Command }
     }
@@ -93,12 +82,9 @@
     $line = & $function:PSConsoleHostReadLine
     $k.t = 0
     if ($line.Trim()) {
-      # The second half of a line must not run without the first.
-      if ($k.h -and !$k.run) { $k.h = $k.h.Insert($k.x, $line); $k.x += $line.Length; return '' }
       $k.n++
       & $k.say preexec
     }
-    $k.run = 0
     & $k.mark
     $line
   }

@@ -13,8 +13,6 @@ __korvash_precmd() {
     __korvash_restore_reading
     [[ -z $__korvash_silenced ]] || unsetopt rm_star_silent
     __korvash_silenced=
-    __korvash_holds=0
-    ! __korvash_keeps_line || { __korvash_holds=1; __korvash_hold_lines; }
     __korvash_report $ec
     __korvash_stay_in_front
   } 2>/dev/null
@@ -27,26 +25,25 @@ __korvash_stay_in_front() {
   unset -f precmd
 }
 
-# Takes the line away and leaves vi's command mode.
+# A line that belongs to a longer command is begun, too.
 __korvash_ask() {
-  __korvash_change_line __korvash_take
-  zle -K main
-  __korvash_answer
-}
-
-# Plugins show a suggestion behind the line, which belongs to the one that stood there.
-__korvash_change_line() {
-  __korvash_before=$LBUFFER __korvash_behind=$RBUFFER
-  $1
-  LBUFFER=$__korvash_before RBUFFER=$__korvash_behind POSTDISPLAY=
-  region_highlight=()
+  if __korvash_is_begun "$PREBUFFER$BUFFER"; then
+    __korvash_answer 1
+  else
+    BUFFER=
+    __korvash_answer 0
+  fi
 }
 
 # What follows a begun line key, up to a tilde: a comma if the command can run as it stands, and the command.
 __korvash_begin() {
   local text
-  __korvash_ask
   IFS= read -r -d '~' text </dev/tty
+  __korvash_ask
+  [[ -z $PREBUFFER$BUFFER ]] || return 0
+  zle -K main
+  # Plugins may show a suggestion behind the line.
+  POSTDISPLAY= region_highlight=()
   BUFFER=${(g::)${text#*[,;]}}
   # The line is read as a script would be, and asks nothing.
   __korvash_set interactive_comments
@@ -117,45 +114,15 @@ __korvash_unset() {
   done
 }
 
-__korvash_give_back() {
-  __korvash_change_line __korvash_join
-  __korvash_accept_lines
-  __korvash_tell_back
-  # Plugins colour the line behind each widget of zsh's own.
-  zle redisplay
-}
-
-# While the first half of a line is kept, its second half must not run alone. So until the tab has it given back, behind all
-# that was typed before, Enter only breaks the line. An Enter that somebody has bound otherwise is left alone.
-__korvash_hold_lines() {
-  local key
-  for key in '^M' '^J'; do
-    case $(bindkey $key) in
-      # An interrupt may end the question.
-      '' | *' accept-line')
-        bindkey $key self-insert-unmeta
-        __korvash_held+=($key)
-        ;;
-    esac
-  done
-}
-
-__korvash_accept_lines() {
-  local key
-  for key in $__korvash_held; do bindkey $key accept-line; done
-  __korvash_held=()
-}
-
 __korvash_register() {
-  __korvash_options= __korvash_silenced= __korvash_held=()
+  __korvash_options= __korvash_silenced=
   preexec_functions+=(__korvash_preexec)
   precmd_functions=(__korvash_precmd __korvash_user_precmd ${precmd_functions-})
   __korvash_stay_in_front
   zle -N _korvash_ask __korvash_ask
   zle -N _korvash_begin __korvash_begin
-  zle -N _korvash_give_back __korvash_give_back
   local map
   for map in emacs viins vicmd main; do
-    bindkey -M $map '\e[5747h' _korvash_ask '\e[5747l' _korvash_begin '\e[5747r' _korvash_give_back
+    bindkey -M $map '\e[5747h' _korvash_ask '\e[5747l' _korvash_begin
   done
 }
