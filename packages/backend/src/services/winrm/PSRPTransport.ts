@@ -19,6 +19,8 @@ import { parseXml } from './xml.ts';
 
 const PIPELINE_STREAMS: ReadonlySet<string> = new Set(['stdout', 'stderr', 'pr']);
 const POOL_OPENED = 2;
+/** A busy host starts a whole PowerShell for it. */
+const OPENING_LIMIT_MS = 120_000;
 
 interface RunspacePool {
   shellId: string;
@@ -145,7 +147,8 @@ export class PSRPTransport {
     return { shellId: await this.#requests.create(rpid, blob), rpid, nextObjectId };
   }
 
-  async #waitForRunspaceOpened({ shellId }: RunspacePool, limit: RunLimit): Promise<void> {
+  async #waitForRunspaceOpened({ shellId }: RunspacePool, run: RunLimit): Promise<void> {
+    const limit = run.forStep(OPENING_LIMIT_MS);
     const assembler = new MessageAssembler();
     while (true) {
       const answer = await this.#requests.receive(shellId, limit, 'PSRP runspace did not open in time');

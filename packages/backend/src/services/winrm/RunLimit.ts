@@ -1,9 +1,7 @@
 import { abortIfNeeded } from '../../util/async/abort.ts';
 
-/** How long one command may take when its caller says nothing else. */
-const DEFAULT_WINRM_TIMEOUT_MS = 120_000;
-
 export interface RunOptions {
+  /** Without one a run may take as long as it likes. */
   timeoutMs?: number;
   signal?: AbortSignal;
 }
@@ -24,11 +22,17 @@ export class RunLimit {
   readonly signal: AbortSignal | undefined;
   readonly #end: number;
 
-  constructor({ timeoutMs = DEFAULT_WINRM_TIMEOUT_MS, signal }: RunOptions = {}) {
+  constructor({ timeoutMs = Number.POSITIVE_INFINITY, signal }: RunOptions = {}) {
     abortIfNeeded(signal);
     this.timeoutMs = timeoutMs;
     this.signal = signal;
     this.#end = performance.now() + timeoutMs;
+  }
+
+  /** The time that one step of the run has, at most so long. */
+  forStep(limitMs: number): RunLimit {
+    const timeoutMs = Math.min(limitMs, this.#end - performance.now());
+    return new RunLimit({ timeoutMs, signal: this.signal });
   }
 
   /**

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { WinrmConnectionConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import { HOUR_MS } from '@tovrel/shared/util/durations.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { openWinrmTab, winrmTabConfig } from '@tovrel/testing/wsman/openWinrmTab.ts';
 import type { ConsoleProgram } from '@tovrel/testing/wsman/wsmanHost.ts';
@@ -91,7 +92,8 @@ test('a line of cmd tells where it has ended, which the tab does not show', asyn
   assert.doesNotMatch(shown.join(''), /korvash|errorlevel/);
 });
 
-test('a command that is silent for long ends when it ends', async (t) => {
+test('a command that is silent for hours ends when it ends', async (t) => {
+  const now = performance.now.bind(performance);
   let patience = 0;
   const host = hostWith({
     install: async (print) => {
@@ -99,6 +101,8 @@ test('a command that is silent for long ends when it ends', async (t) => {
       const before = server.requests.length;
       await server.until(() => server.requests.length > before + 5);
       patience = server.requests.at(-1)!.seconds;
+      t.mock.method(performance, 'now', () => now() + 10 * HOUR_MS);
+      await server.until(() => server.requests.length > before + 10);
       print('installed');
     },
   });

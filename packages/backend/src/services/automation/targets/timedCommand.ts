@@ -55,8 +55,7 @@ export async function runCommandWithTimeout(
       terminalService,
       tabId,
       command,
-      // A host that gives up by itself would leave the command running beside the rollback.
-      { signal, returnsToPrompt, hostLimitMs: Number.POSITIVE_INFINITY },
+      { signal, returnsToPrompt },
       hasLimit,
     );
     if (exitCode < 0) stop?.throwIfAborted();

@@ -39,7 +39,7 @@ const PROMPT_TEXT_MS = 200;
 
 const ENDED_BEFORE_START = 'Error: The shell ended before it could take the command.';
 
-type StartOptions = Pick<RunCommandOptions, 'onFinished' | 'hostLimitMs' | 'returnsToPrompt'>;
+type StartOptions = Pick<RunCommandOptions, 'onFinished' | 'returnsToPrompt'>;
 
 /**
  * The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. The end is
@@ -100,7 +100,7 @@ export class TabCommands {
   start(
     command: string,
     type: TerminalCommandTask['type'],
-    { onFinished, hostLimitMs, returnsToPrompt = false }: StartOptions = {},
+    { onFinished, returnsToPrompt = false }: StartOptions = {},
   ): { id: string; dispatched: Promise<Error | undefined> } {
     const { id, title, runtimeState } = this.#record;
     if (runtimeState !== 'ready') {
@@ -117,14 +117,14 @@ export class TabCommands {
     tracked.returnsToPrompt = returnsToPrompt;
     this.#commands.set(tracked.task.id, tracked);
     this.#active = tracked;
-    const dispatched = this.#dispatch(tracked, hostLimitMs).then(() => tracked.refusal);
+    const dispatched = this.#dispatch(tracked).then(() => tracked.refusal);
     return { id: tracked.task.id, dispatched };
   }
 
   /** Never rejects: a command that cannot go out ends with the reason as its output. */
-  async #dispatch(command: TrackedCommand, hostLimitMs: number | undefined): Promise<void> {
+  async #dispatch(command: TrackedCommand): Promise<void> {
     if (this.#backend.executeCommand) {
-      void this.#runInBackend(command, hostLimitMs);
+      void this.#runInBackend(command);
       return;
     }
     try {
@@ -152,10 +152,9 @@ export class TabCommands {
     this.#finish(command, -1, failureOutput(error));
   }
 
-  async #runInBackend(command: TrackedCommand, timeoutMs: number | undefined): Promise<void> {
+  async #runInBackend(command: TrackedCommand): Promise<void> {
     try {
       const result = await this.#backend.executeCommand?.(this.#record.ptyId, command.task.command, {
-        timeoutMs,
         signal: command.ended,
       });
       if (!result) return;

@@ -65,6 +65,4 @@ export interface RunCommandOptions {
   onFinished?: (result: TerminalCommandResult) => void;
   /** The command surely comes back to a prompt, so nobody gives it up for its silence. */
   returnsToPrompt?: boolean;
-  /** How long a host without a terminal may run the command, by default two minutes; elsewhere nothing ends it. */
-  hostLimitMs?: number;
 }
