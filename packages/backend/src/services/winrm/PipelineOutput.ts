@@ -8,8 +8,6 @@ const PIPELINE_STOPPED = 3;
 const PIPELINE_FAILED = 5;
 /** The call by which "exit" reaches the window that a runspace belongs to. */
 const SET_SHOULD_EXIT = 6;
-/** What a program has written to its error output comes as error records, whether or not it has failed. */
-const PROGRAM_ERROR_OUTPUT = /^NativeCommandError/;
 
 /** How a PowerShell window marks the records that are no output. */
 const LABELS = new Map<number, string>([
@@ -21,7 +19,8 @@ const LABELS = new Map<number, string>([
 export interface PSRPScriptResult {
   stdout: string;
   stderr: string;
-  hadErrors: boolean;
+  /** Whether an error or Ctrl+C has ended the script. */
+  isCutShort: boolean;
   /** With what the script has called "exit", if it has. */
   exitCode: number | undefined;
   /** The last object that was no text. */
@@ -34,7 +33,7 @@ export class PipelineOutput {
   readonly #texts = { stdout: new OutputText(), stderr: new OutputText() };
   #news: OutputPiece[] = [];
   #exitCode: number | undefined;
-  #hadErrors = false;
+  #isCutShort = false;
   #lastObject: XmlElement | undefined;
 
   take({ type, data }: ReceivedMessage): void {
@@ -56,7 +55,7 @@ export class PipelineOutput {
     return {
       stdout: `${this.#texts.stdout}`,
       stderr: `${this.#texts.stderr}`,
-      hadErrors: this.#hadErrors,
+      isCutShort: this.#isCutShort,
       exitCode: this.#exitCode,
       lastObject: this.#lastObject,
     };
@@ -81,8 +80,6 @@ export class PipelineOutput {
   }
 
   #takeError(record: XmlElement): void {
-    const id = findProperty(record, 'FullyQualifiedErrorId')?.text ?? '';
-    if (!PROGRAM_ERROR_OUTPUT.test(id)) this.#hadErrors = true;
     this.#say('stderr', `${objectText(findProperty(record, 'Message') ?? record)}\n`);
   }
 
@@ -97,7 +94,7 @@ export class PipelineOutput {
     this.isDone = true;
     const value = Number(findProperty(state, 'PipelineState')?.text);
     if (value !== PIPELINE_STOPPED && value !== PIPELINE_FAILED) return;
-    this.#hadErrors = true;
+    this.#isCutShort = true;
     // The error that ended the script is told only here.
     const reason = findProperty(state, 'ExceptionAsErrorRecord');
     if (reason) this.#takeError(reason);

@@ -7,6 +7,7 @@ import { createTerminalService } from '@tovrel/testing/createTerminalService.ts'
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { lacks } from '@tovrel/testing/lacks.ts';
 import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
+import { openShellTab } from '@tovrel/testing/openShellTab.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { openWinrmTab, winrmTabConfig } from '@tovrel/testing/wsman/openWinrmTab.ts';
 import { startWinrmHost } from '@tovrel/testing/wsman/startWinrmHost.ts';
@@ -24,11 +25,12 @@ const COMMANDS: [command: string, exitCode: number, stdout: string | RegExp, std
 
   ['sh -c "echo out; exit 3"', 3, 'out\n'],
   ['sh -c "exit 3"; "went on"', 0, 'went on\n'],
+  ['$LASTEXITCODE', 0, '3\n'],
   ['exit 4', 4, ''],
   ['sh -c "echo fetching >&2"', 0, '', 'fetching\n'],
   ['Get-Item nope', 1, '', /^Cannot find path '\/usr\/nope'/],
-  ['Get-Item nope; "went on"', 1, 'went on\n', /nope/],
-  ['Get-Item nope -ErrorAction SilentlyContinue', 0, ''],
+  ['Get-Item nope; "went on"', 0, 'went on\n', /nope/],
+  ['Get-Item nope -ErrorAction SilentlyContinue', 1, ''],
   ['cd bin; throw "why"; "never"', 1, '', 'why\n'],
   ['unheard-of', 1, '', /'unheard-of' is not recognized/],
   ['if (', 1, '', /^At line:1 char:5\n.*Missing condition/s],
@@ -81,6 +83,34 @@ test('PowerShell tells how each command went, what a window would show, and wher
     await run(command);
     assert.equal(backend.getCwd(id), directory, command);
     assert.equal((await run('$pwd.Path')).stdout, `${directory}\n`, command);
+  }
+});
+
+/** What a playbook branches on. Some leave something that the next one finds. */
+const ENDS = [
+  'sh -c "exit 3"',
+  'sh -c "exit 3"',
+  'if ($LASTEXITCODE) { throw "the step before has failed" }',
+  'Get-Item nope',
+  'Get-Item nope; "went on"',
+  'Get-Item nope -ErrorAction Ignore',
+  'sh -c "echo why >&2; exit 4"; Get-Item nope -ErrorAction SilentlyContinue',
+  'sh -c "exit 5" 2>&1',
+  'sh -c "echo why >&2; exit 6" 2>&1',
+  'sh -c "echo fetching >&2"',
+  'return 1',
+  'Set-StrictMode -Version Latest',
+  '$unheardOf',
+  '"done"',
+];
+
+test('a command has the exit code that a PowerShell tab would report', { skip }, async (t) => {
+  const host = await startWinrmHost(t, 'basic too');
+  const { run } = await openWinrmTab(t, host, PSRP);
+  const tab = await openShellTab(t, { shell: 'pwsh' });
+  for (const command of ENDS) {
+    const [, exitCode] = await tab.run(command);
+    assert.equal((await run(command)).exitCode, exitCode, command);
   }
 });
 

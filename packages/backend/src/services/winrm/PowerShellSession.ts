@@ -32,11 +32,11 @@ export class PowerShellSession implements WindowsSession {
     return this.#transport.ping();
   }
 
-  async run(command: string, { timeoutMs, signal, width }: CommandOptions): Promise<CommandResult> {
+  async run(command: string, { signal, width, ...options }: CommandOptions): Promise<CommandResult> {
     this.#print(transcript.command(command));
     const script = reportingScript(command.replace(CHANGE_OF_DRIVE, '$1'), { directory: this.cwd, width });
     const result = await this.#transport.runScriptOnPool(script, {
-      timeoutMs,
+      ...options,
       signal: signal ? AbortSignal.any([signal, this.#closed.signal]) : this.#closed.signal,
       onOutput: (piece) => this.#print(transcript.output(piece)),
     });
@@ -44,12 +44,13 @@ export class PowerShellSession implements WindowsSession {
       result.stderr += LOST_STATE;
       this.#print(transcript.output({ stream: 'stderr', text: LOST_STATE }));
     }
-    const { stdout, stderr, exitCode, hadErrors, lastObject } = result;
-    if (!lastObject)
+    const { stdout, stderr, exitCode, isCutShort, lastObject } = result;
+    const report = lastObject && readReport(lastObject);
+    // A script that was interrupted reports nothing any more.
+    if (!report && !isCutShort)
       throw new Error('PowerShell has ended on the host before it could tell how the command went.');
-    const report = readReport(lastObject);
-    this.cwd = report.directory;
-    return { stdout, stderr, exitCode: exitCode ?? (report.exitCode || (hadErrors ? 1 : 0)) };
+    this.cwd = report?.directory ?? this.cwd;
+    return { stdout, stderr, exitCode: exitCode ?? (isCutShort || !report ? 1 : report.exitCode) };
   }
 
   async readHostName(): Promise<string> {

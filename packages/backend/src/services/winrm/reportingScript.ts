@@ -5,7 +5,7 @@ import type { XmlElement } from './xml.ts';
 /** What a runspace tells of itself behind a command. */
 export interface RunspaceReport {
   directory: string;
-  /** The exit code of the last program that has run; 0 when there was none or the script went well after it. */
+  /** What the prompt of a PowerShell tab would report. */
   exitCode: number;
 }
 
@@ -15,6 +15,18 @@ export interface ScriptPlace {
   /** In characters; tables are laid out for it. */
   width: number;
 }
+
+/**
+ * How the last statement went. A program sets a new exit code, also when that is the same number, and each line of its error
+ * output counts as an error here.
+ */
+const EXIT_CODE = `& {
+  Set-StrictMode -Off
+  $last = $global:__korvash_last
+  $isProgram = if ($Error[0] -ne $last.Error) { $Error[0].FullyQualifiedErrorId -like 'NativeCommandError*' }
+    else { $LASTEXITCODE -and ![object]::ReferenceEquals($LASTEXITCODE, $last.Code) }
+  if ($global:__korvash_ok) { 0 } elseif ($isProgram) { $LASTEXITCODE } else { 1 }
+}`;
 
 /** Shows what the command puts out as a PowerShell window does: as lines. The one object behind them is the report. */
 export function reportingScript(command: string, { directory, width }: ScriptPlace): string {
@@ -36,12 +48,12 @@ export function reportingScript(command: string, { directory, width }: ScriptPla
 try {
   ${goBack}
   $global:__korvash_ok = $true
-  $global:LASTEXITCODE = 0
+  $global:__korvash_last = & { Set-StrictMode -Off; @{ Error = $Error[0]; Code = $LASTEXITCODE } }
   $__korvash_text = ${quotePowerShellString(command)}
   try { [void][ScriptBlock]::Create($__korvash_text) } catch { throw $_.Exception.InnerException }
   . ([ScriptBlock]::Create("$__korvash_text\`n\`n\`$global:__korvash_ok = \`$?")) | Out-String -Stream -Width ${width}
 } finally {
-  [pscustomobject]@{ Directory = $PWD.Path; ExitCode = if ($global:__korvash_ok) { 0 } else { $global:LASTEXITCODE } }
+  [pscustomobject]@{ Directory = $PWD.Path; ExitCode = ${EXIT_CODE} }
 }`;
 }
 
