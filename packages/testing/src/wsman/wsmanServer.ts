@@ -10,7 +10,7 @@ import type { WinrmHost } from './startWinrmHost.ts';
 import type { WindowsMachine } from './wsmanHost.ts';
 import { type Answer, fault, type Refusal, SHELL_NAMESPACE, SHELL_NOT_FOUND, Shell } from './wsmanShell.ts';
 
-type Operation = 'Create' | 'Command' | 'Receive' | 'Delete';
+type Operation = 'Create' | 'Command' | 'Receive' | 'Signal' | 'Delete';
 
 export interface WsmanServerOptions extends Partial<Omit<WindowsMachine, 'ran'>> {
   /** A real host that takes the place of the small machine: then this is a gateway before it. */
@@ -159,6 +159,7 @@ class Endpoint {
     if (!shell) return fault(SHELL_NOT_FOUND);
     if (operation === 'Command') return { content: `<r:CommandId>${shell.start(envelope)}</r:CommandId>` };
     if (operation === 'Receive') return shell.receive(envelope, waitSeconds * 1000);
+    if (operation === 'Signal') return shell.interrupt(envelope);
     this.#shells.delete(shell.id);
     shell.end();
     return { content: '' };

@@ -30,6 +30,9 @@ export function fault({ status = 500, code, reason }: Refusal): Answer {
   return { status, content: `<s:Fault><s:Code>${subcode}</s:Code>${text}</s:Fault>` };
 }
 
+/** The exit code of a program that Ctrl+C has ended. */
+export const CTRL_C_EXIT = -1_073_741_510;
+
 /** A remote shell with its commands. */
 export class Shell {
   readonly id: string;
@@ -37,6 +40,7 @@ export class Shell {
   readonly #encoding: BufferEncoding;
   /** By command id. */
   readonly #outputs = new Map<string, Output>();
+  readonly #interrupts = new Map<string, AbortController>();
   readonly #ended = new AbortController();
 
   constructor(id: string, machine: WindowsMachine, encoding: BufferEncoding) {
@@ -52,7 +56,10 @@ export class Shell {
     this.#outputs.set(commandId, output);
     const print = (stream: string) => (data: string | Uint8Array) =>
       output.write(stream, typeof data === 'string' ? Buffer.from(data, this.#encoding) : data);
-    const io = { stdout: print('stdout'), stderr: print('stderr'), ended: this.#ended.signal };
+    const interrupt = new AbortController();
+    this.#interrupts.set(commandId, interrupt);
+    const ended = AbortSignal.any([this.#ended.signal, interrupt.signal]);
+    const io = { stdout: print('stdout'), stderr: print('stderr'), ended };
     runCommandLine(this.#machine, command?.text ?? '', io).then((exitCode) => output.end(exitCode));
     return commandId;
   }
@@ -71,6 +78,17 @@ export class Shell {
         ? `<r:CommandState State="${SHELL_NAMESPACE}/CommandState/Running" />`
         : `<r:CommandState State="${SHELL_NAMESPACE}/CommandState/Done"><r:ExitCode>${news.exitCode}</r:ExitCode></r:CommandState>`;
     return { content: `<r:ReceiveResponse>${streams.join('')}${state}</r:ReceiveResponse>` };
+  }
+
+  /** Ends a command as Ctrl+C does. */
+  interrupt(envelope: XmlElement): Answer {
+    const [signal] = allElements(envelope, 'Signal');
+    const commandId = signal?.attributes.get('CommandId') ?? '';
+    const [code] = allElements(envelope, 'Code');
+    if (code?.text !== `${SHELL_NAMESPACE}/signal/ctrl_c`) return fault({ reason: 'Unknown signal.' });
+    this.#outputs.get(commandId)?.end(CTRL_C_EXIT);
+    this.#interrupts.get(commandId)?.abort();
+    return { content: '<r:SignalResponse />' };
   }
 
   end(): void {

@@ -38,7 +38,7 @@ export class CmdSession implements WindowsSession {
     return this.#transport.ping();
   }
 
-  async run(command: string, { timeoutMs, signal }: CommandOptions): Promise<CommandResult> {
+  async run(command: string, { signal, ...limits }: CommandOptions): Promise<CommandResult> {
     // The shell would run the first line, drop the others and report success.
     if (/[\r\n]/.test(command.trim())) {
       throw new Error('This tab runs one command line at a time. Join the lines with " & ".');
@@ -48,7 +48,7 @@ export class CmdSession implements WindowsSession {
     const orElse = ONLY_CHANGES_DIRECTORY.test(command) ? '' : ' || exit 1';
     const line = this.cwd ? `cd /d "${this.cwd}"${orElse} & ${command}` : command;
     const options = {
-      timeoutMs,
+      ...limits,
       signal: signal ? AbortSignal.any([signal, this.#closed.signal]) : this.#closed.signal,
     };
     const result = mayChangeDirectory(command)

@@ -11,6 +11,7 @@ import {
   readAnswer,
   SHELL_NAMESPACE,
   SOAP_NAMESPACE,
+  signalBody,
   unlessTimedOut,
   WSMAN_NAMESPACE,
 } from './wsman.ts';
@@ -20,6 +21,8 @@ const POWERSHELL_NAMESPACE = 'http://schemas.microsoft.com/powershell';
 /** The session configuration that every Windows host has. */
 const PSRP_SHELL_URI = `${POWERSHELL_NAMESPACE}/Microsoft.PowerShell`;
 const MAX_ENVELOPE_SIZE = 512_000;
+/** The protocol itself spells it so. */
+const CTRL_C = `${POWERSHELL_NAMESPACE}/signal/crtl_c`;
 
 const NAMESPACES = [
   `xmlns:s="${SOAP_NAMESPACE}"`,
@@ -81,6 +84,11 @@ export class PSRPRequests {
     const operation = commandId ? 'Receive' : 'Receive(init)';
     const answer = this.#post(operation, ACTIONS.Receive, headers, body, seconds);
     return unlessTimedOut(untilAborted(answer, limit.signal, createAbortError));
+  }
+
+  /** Ends a pipeline; its pool stays. */
+  async stop(shellId: string, commandId: string): Promise<void> {
+    await this.#post('Signal', ACTIONS.Signal, selectorSet(shellId), signalBody(commandId, CTRL_C));
   }
 
   /** Never fails: a shell that is gone already is as good as one that has been deleted. */

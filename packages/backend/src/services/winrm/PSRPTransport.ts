@@ -178,6 +178,10 @@ export class PSRPTransport {
   ): Promise<PSRPScriptResult> {
     const assembler = new MessageAssembler();
     const output = new PipelineOutput();
+    using _ = limit.heedInterrupt(
+      () => this.#requests.stop(shellId, commandId),
+      () => this.#requests.delete(shellId),
+    );
     const timeOutMessage = `PSRP command timed out after ${limit.timeoutMs}ms`;
     while (true) {
       const answer = await this.#requests.receive(shellId, limit, timeOutMessage, commandId);

@@ -114,6 +114,28 @@ test('a command has the exit code that a PowerShell tab would report', { skip },
   }
 });
 
+test('Ctrl+C ends the running command and leaves its runspace, unless the command does not listen', {
+  skip,
+}, async (t) => {
+  const host = await startWinrmHost(t, 'basic too');
+  const { backend, id, shown, run } = await openWinrmTab(t, host, PSRP);
+  const interrupt = async (command: string) => {
+    const running = run(`"begun"; ${command}`);
+    await waitFor('the command', () => shown.at(-1) === 'begun\r\n');
+    backend.write(id, '\x03');
+    return running;
+  };
+  await run('$kept = 1');
+  for (const command of ['Start-Sleep 1000', 'sh -c "sleep 1000"', 'while (1) {}']) {
+    const { exitCode, stdout } = await interrupt(command);
+    assert.deepEqual([exitCode, stdout], [1, 'begun\n'], command);
+    assert.deepEqual(await run('$kept'), { exitCode: 0, stdout: '1\n', stderr: '' });
+  }
+  // As one that waits for a share whose host is gone.
+  await assert.rejects(interrupt('[Threading.Thread]::Sleep(1000000)'), /did not end/);
+  assert.match((await run('"next"')).stderr, /^PowerShell had to begin anew/);
+});
+
 test('a tab stays usable and in its directory after long outputs and commands that were given up', {
   skip,
 }, async (t) => {

@@ -1,9 +1,15 @@
 import { abortIfNeeded } from '../../util/async/abort.ts';
 
+/** How long a command may take to end after Ctrl+C. One that waits for a dead share does not hear of it. */
+const STOP_LIMIT_MS = 5000;
+
 export interface RunOptions {
   /** Without one a run may take as long as it likes. */
   timeoutMs?: number;
+  /** Gives the run up, with all that its shell holds. */
   signal?: AbortSignal;
+  /** Ends the command as Ctrl+C does in a terminal. */
+  interrupt?: AbortSignal;
 }
 
 export interface OutputPiece {
@@ -20,12 +26,14 @@ export interface ShownRunOptions extends RunOptions {
 export class RunLimit {
   readonly timeoutMs: number;
   readonly signal: AbortSignal | undefined;
+  readonly #interrupt: AbortSignal | undefined;
   readonly #end: number;
 
-  constructor({ timeoutMs = Number.POSITIVE_INFINITY, signal }: RunOptions = {}) {
+  constructor({ timeoutMs = Number.POSITIVE_INFINITY, signal, interrupt }: RunOptions = {}) {
     abortIfNeeded(signal);
     this.timeoutMs = timeoutMs;
     this.signal = signal;
+    this.#interrupt = interrupt;
     this.#end = performance.now() + timeoutMs;
   }
 
@@ -33,6 +41,25 @@ export class RunLimit {
   forStep(limitMs: number): RunLimit {
     const timeoutMs = Math.min(limitMs, this.#end - performance.now());
     return new RunLimit({ timeoutMs, signal: this.signal });
+  }
+
+  /** From now on Ctrl+C asks the command to end, and a little later ends its shell if it has not. */
+  heedInterrupt(askToEnd: () => Promise<unknown>, endShell: () => Promise<unknown>): Disposable {
+    const interrupt = this.#interrupt;
+    let timer: NodeJS.Timeout | undefined;
+    const heed = () => {
+      // A host that refuses to ask it is left with the other way.
+      askToEnd().catch(() => {});
+      timer = setTimeout(endShell, STOP_LIMIT_MS);
+    };
+    if (interrupt?.aborted) heed();
+    else interrupt?.addEventListener('abort', heed);
+    return {
+      [Symbol.dispose]: () => {
+        interrupt?.removeEventListener('abort', heed);
+        clearTimeout(timer);
+      },
+    };
   }
 
   /**

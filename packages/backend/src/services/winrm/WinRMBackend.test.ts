@@ -3,9 +3,11 @@ import { type TestContext, test } from 'node:test';
 import type { WinrmConnectionConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { HOUR_MS } from '@tovrel/shared/util/durations.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { openWinrmTab, winrmTabConfig } from '@tovrel/testing/wsman/openWinrmTab.ts';
 import type { ConsoleProgram } from '@tovrel/testing/wsman/wsmanHost.ts';
 import { startWsmanServer, type WsmanServerOptions } from '@tovrel/testing/wsman/wsmanServer.ts';
+import { CTRL_C_EXIT } from '@tovrel/testing/wsman/wsmanShell.ts';
 
 type Program = (print: (text: string) => void, ended: AbortSignal) => void | Promise<void>;
 
@@ -131,6 +133,20 @@ test('a host that does not let the user in ends the tab with its reason', async 
   assert.deepEqual([exits, backend.getInitializationState(id)], [[-1], 'failed']);
   await assert.rejects(run('dir'), { message: 'WinRM session is not connected (probe failed).' });
   assert.equal(await backend.getSystemInfo(id), undefined);
+});
+
+test('Ctrl+C ends the running command, of which the output stays', async (t) => {
+  const ping: Program = async (print, ended) => {
+    print('Reply from 10.0.0.1');
+    await untilAborted(ended);
+  };
+  const { backend, id, shown, run } = await openTab(t, hostWith({ 'ping -t': ping, dir: () => {} }));
+  const running = run('ping -t');
+  const next = run('dir');
+  await waitFor('the reply', () => shown.at(-1)?.startsWith('Reply'));
+  backend.write(id, '\x03');
+  assert.deepEqual(await running, { exitCode: CTRL_C_EXIT, stdout: 'Reply from 10.0.0.1\r\n', stderr: '' });
+  assert.equal((await next).exitCode, 0);
 });
 
 test('a command goes on when its caller only stops waiting', async (t) => {

@@ -17,6 +17,8 @@ const HTTP_IDLE_LIMIT_MS = 30_000;
 const HTTPS_PORT = 5986;
 
 const STILL_INITIALIZING = 'WinRM session is still initializing; try again shortly.';
+const ENDED_BY_FORCE =
+  'The command did not end when it was interrupted, so its shell was closed on the host.';
 const USAGE =
   'Run commands with exec_command / run_fleet_command. ' +
   'Interactive TUI apps are not supported over WinRM/PSRP.\r\n';
@@ -30,6 +32,8 @@ interface WinRMInstance {
   /** Whether the connection test succeeds. */
   connected: Promise<boolean>;
   commandQueue: TurnQueue;
+  /** Of the command that runs. */
+  interrupt?: AbortController;
   onData?: (data: string) => void;
   onExit?: (code: number) => void;
 }
@@ -65,8 +69,13 @@ export class WinRMBackend implements TerminalBackend {
     const isReady = await withTimeLimit(connected, CONNECT_LIMIT_MS, STILL_INITIALIZING);
     if (!isReady) throw new Error(STILL_INITIALIZING);
     return commandQueue.run(() => {
-      const { session, width } = this.#find(ptyId);
-      return session.run(command, { ...options, width });
+      const instance = this.#find(ptyId);
+      const { session, width } = instance;
+      instance.interrupt = new AbortController();
+      const { signal: interrupt } = instance.interrupt;
+      return session.run(command, { ...options, interrupt, width }).catch((error) => {
+        throw interrupt.aborted ? new Error(ENDED_BY_FORCE, { cause: error }) : error;
+      });
     });
   }
 
@@ -82,8 +91,10 @@ export class WinRMBackend implements TerminalBackend {
     instance.onData = instance.onExit = undefined;
   }
 
-  /** There is nobody to read what is typed. */
-  write(): void {}
+  /** There is nobody to read what is typed, but Ctrl+C ends the running command. */
+  write(ptyId: string, data: string): void {
+    if (data.includes('\x03')) this.#instances.get(ptyId)?.interrupt?.abort();
+  }
 
   resize(ptyId: string, cols: number): void {
     const instance = this.#instances.get(ptyId);

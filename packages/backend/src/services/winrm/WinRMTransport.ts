@@ -15,6 +15,7 @@ import {
   readStreams,
   SHELL_NAMESPACE,
   SOAP_NAMESPACE,
+  signalBody,
   unlessTimedOut,
   WSMAN_NAMESPACE,
 } from './wsman.ts';
@@ -23,6 +24,8 @@ import { escapeXml, firstText, type XmlElement } from './xml.ts';
 const SHELL_URI = `${SHELL_NAMESPACE}/cmd`;
 /** In bytes; what Windows takes without being configured for more. */
 const MAX_ENVELOPE_SIZE = 153_600;
+
+const CTRL_C = `${SHELL_NAMESPACE}/signal/ctrl_c`;
 
 const RESOURCE_HEADER = `<w:ResourceURI mustUnderstand="true">${SHELL_URI}</w:ResourceURI>`;
 /** A shell prints in the code page of its host's country unless it is told to print UTF-8. */
@@ -83,6 +86,10 @@ export class WinRMTransport {
     const limit = new RunLimit(options);
     const commandId = await this.sendCommand(shellId, command);
     const output = { stdout: new OutputText(), stderr: new OutputText() };
+    using _ = limit.heedInterrupt(
+      () => this.#post('Signal', shellHeaders(shellId), signalBody(commandId, CTRL_C)),
+      () => this.deleteShell(shellId),
+    );
     while (true) {
       const seconds = limit.nextWait(
         this.#http.idleLimitMs,
@@ -109,7 +116,7 @@ export class WinRMTransport {
   }
 
   async #post(
-    operation: 'Create' | 'Command' | 'Receive' | 'Delete',
+    operation: keyof typeof ACTIONS,
     headers: string,
     body: string,
     timeoutSeconds = OPERATION_TIMEOUT_SECONDS,

@@ -19,6 +19,7 @@ export const ACTIONS = {
   Create: `${TRANSFER_NAMESPACE}/Create`,
   Command: `${SHELL_NAMESPACE}/Command`,
   Receive: `${SHELL_NAMESPACE}/Receive`,
+  Signal: `${SHELL_NAMESPACE}/Signal`,
   Delete: `${TRANSFER_NAMESPACE}/Delete`,
 } as const;
 
@@ -92,6 +93,11 @@ export function extractShellId(answer: XmlElement): string {
   if (plain) return plain.markup.trim();
   const nested = selectors.find((selector) => isShellId(firstText(selector, 'Name')));
   return nested ? firstText(nested, 'Value').trim() : '';
+}
+
+/** Asks a command to end. Each kind of shell has a word of its own for that. */
+export function signalBody(commandId: string, code: string): string {
+  return `<rsp:Signal CommandId="${commandId}"><rsp:Code>${code}</rsp:Code></rsp:Signal>`;
 }
 
 /** What the streams of an answer carry, in the order in which they were sent. */
