@@ -43,10 +43,11 @@ export class SshSessions {
     return normalizeRemotePath(path, this.#sessions.get(ptyId)?.remoteOs);
   }
 
-  /** A channel for one copy alone; it does not depend on the shared one. */
+  /** A channel for one copy alone; it does not depend on the shared one, but for a device, which is asked for no other. */
   async createDedicatedSftp(ptyId: string): Promise<DedicatedChannel> {
     const session = this.#sessions.get(ptyId);
-    if (!session?.client) throw new Error(`No SSH session found for ${ptyId}`);
+    if (!session) throw new Error(`No SSH session found for ${ptyId}`);
+    if (!session.client) return { sftp: await session.sftp.get(), giveBack: () => {} };
     return session.transferChannels.lend(session.client);
   }
 

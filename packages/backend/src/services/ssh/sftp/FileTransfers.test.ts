@@ -14,6 +14,7 @@ import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
+import { lacksRouter, startRouter } from '@tovrel/testing/network/startRouter.ts';
 import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import type { FileCopyOptions, FileCopyProgress } from '../../terminal/TerminalBackend.ts';
@@ -27,9 +28,9 @@ const backend = new SSHBackend();
 const MIB = 1024 * 1024;
 
 /** Both ways to copy, with the two files on this one machine. */
-async function open(t: TestContext, sshServer = server, port = sshServer.port) {
+async function open(t: TestContext, sshServer = server, port = sshServer.port, prompt = /korvash_precmd/) {
   const tab = await openSshTab(t, backend, sshServer, { port });
-  await tab.until(/korvash_precmd/);
+  await tab.until(prompt);
   const directory = temporaryDirectory(t);
   const path = (name: string) => join(directory, name);
   const copy = (way: string, source: string, target: string, options?: FileCopyOptions) =>
@@ -182,4 +183,19 @@ test('the time for a parallel transfer grows with the file, between its limits',
     [9000 * MIB, 600_000],
   ];
   for (const [bytes, limit] of cases) assert.equal(getFastTransferTimeoutMs(bytes!), limit);
+});
+
+test('a router with files takes and gives large ones on its one channel', {
+  skip: lacksRouter,
+}, async (t) => {
+  const { shell } = await startRouter(t);
+  const device = await startSshServer({ users: { alice: shell }, config: ['MaxSessions 2'] });
+  t.after(() => device.close());
+  const { tab, path, copy } = await open(t, device, device.port, /\x1b\[2J\x1b\[H.*# /s);
+  assert.equal(backend.isPosixShell(tab.id), false);
+  const content = randomBytes(5 * MIB);
+  writeFileSync(path('image'), content);
+  await Promise.all([copy('up', 'image', 'there'), copy('up', 'image', 'there too')]);
+  await Promise.all([copy('down', 'there', 'back'), copy('down', 'there too', 'back too')]);
+  for (const name of ['back', 'back too']) assert.ok(readFileSync(path(name)).equals(content));
 });
