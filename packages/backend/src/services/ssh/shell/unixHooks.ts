@@ -160,15 +160,15 @@ const CSH_LOCALE = 'if ("`locale charmap`" != UTF-8) setenv LC_ALL C.UTF-8;';
 
 /**
  * Takes the lines that the system has typed out of the history of tcsh, which has no command for a single one. Where a step
- * fails, the history stays as it is.
+ * fails, the history stays as it is. Others of the machine must not read it meanwhile.
  */
 const CSH_HISTORY = `;if ($?tcsh) eval '${[
-  'set __korvash=`mktemp`',
-  'history -S $__korvash',
-  'sed "/korvash:/d;/KORVASH_READY/d" $__korvash>$__korvash.new',
+  'set __korvash=`mktemp -d`',
+  'history -S $__korvash/all',
+  'sed "/korvash:/d;/KORVASH_READY/d" $__korvash/all>$__korvash/own',
   'history -c',
-  'history -L $__korvash.new',
-  'rm -f $__korvash{,.new}',
+  'history -L $__korvash/own',
+  'rm -rf $__korvash',
 ].join('&&')};unset __korvash'`;
 
 export function isHookLineRefused(output: string): boolean {
