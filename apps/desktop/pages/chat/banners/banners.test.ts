@@ -15,7 +15,9 @@ test("the model's frame leaves a command's output; notes and the output's own ta
   assert.equal(unwrapCommandOutput(`Ended:\n${framed(framed('$1'))}\nCut.`), `Ended:\n${framed('$1')}\nCut.`);
   assert.equal(unwrapCommandOutput('User rejected command: ls'), 'User rejected command: ls');
   assert.equal(unwrapCommandOutput(`${framed('up')}\n${UNSEEN_END_NOTES.unreported}`), 'up');
-  assert.equal(unwrapCommandOutput(`Refused:\n${framed(`vm$ ${'\n'.repeat(30)}`)}`), 'Refused:\nvm$');
+  assert.equal(unwrapCommandOutput(`Ended:\n${framed(`vm$ ${'\n'.repeat(30)}`)}`), 'Ended:\nvm$');
+  const screen = `The current visible state of the terminal tab "Local" is:\n${framed('vm$ top')}`;
+  assert.equal(unwrapCommandOutput(`Error: It is busy.\n\n${screen}\n\nIf you need to`), 'It is busy.');
 });
 
 test("a tool's answer marks each output in it for people", () => {

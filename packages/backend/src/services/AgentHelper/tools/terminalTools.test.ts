@@ -75,6 +75,10 @@ test('a background command keeps its tab busy, shows its output and announces it
   const busy = await runCommand({ tabIdOrName: 'Local', command: 'ls' }, context);
   assert.match(busy, /^Error: There is a running exec_command in the terminal tab: "echo ready; read line"/);
   assert.equal(matchIdIn(busy), id);
+  // The chat view has the reason, and no screen that would look like the command's output.
+  const refused = records.events.at(-1)!;
+  const reason = refused.type === 'command_finished' && refused.outputDelta;
+  assert.equal(reason, busy.slice('Error: '.length, busy.indexOf('\n\n')));
 
   // What is typed while the shell still takes the command does not reach the command as a line.
   await untilPrinted(terminalService, tab.id, 'ready\r\n');

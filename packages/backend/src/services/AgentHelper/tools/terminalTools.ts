@@ -95,7 +95,7 @@ export async function runCommand(
     }
   } catch (error) {
     if (isAbortError(error)) throw error;
-    return report.fail(answers.formatCommandFailure(error, tab, context.terminalService));
+    return report.fail(error);
   } finally {
     skip.stop();
   }
@@ -121,7 +121,7 @@ export async function runCommandNowait(
     report.follow(id);
     return report.note() + answers.formatStartedInBackground(id, tab);
   } catch (error) {
-    return report.fail(answers.formatCommandFailure(error, tab, context.terminalService));
+    return report.fail(error);
   }
 }
 

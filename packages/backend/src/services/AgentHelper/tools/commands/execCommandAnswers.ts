@@ -76,19 +76,23 @@ export function formatStartedInBackground(matchId: string, tab: ToolTab): string
   return `Command started in background. ${readOutputOf(matchId, tab)} shows its output, and whether it still runs.`;
 }
 
+/** Why a command has not run, or has no result. */
+export function explainCommandFailure(error: unknown, tab: ToolTab): string {
+  // A tab takes the records of its commands with it. Of one that was closed before, the message says that it is gone.
+  return error instanceof UnknownTask
+    ? `The terminal tab "${tab.name}" was closed before the command had ended, so its result is unknown.`
+    : messageOf(error);
+}
+
 /** A tab that cannot take the command shows its screen, so that the model can decide what to do about it. */
 export function formatCommandFailure(error: unknown, tab: ToolTab, terminalService: TerminalService): string {
-  const message = messageOf(error);
-  // A tab takes the records of its commands with it. Of one that was closed before, the message says that it is gone.
-  if (error instanceof UnknownTask) {
-    return `The terminal tab "${tab.name}" was closed before the command had ended, so its result is unknown.`;
-  }
-  if (!(error instanceof RefusedCommand)) return message;
+  const reason = explainCommandFailure(error, tab);
+  if (!(error instanceof RefusedCommand)) return reason;
   const isBusy = error instanceof BusyTab;
   const screen = readScreen(terminalService, tab.id) || '(No recent output available)';
   const activeId = terminalService.getActiveTaskId(tab.id);
   return [
-    `Error: ${message}`,
+    `Error: ${reason}`,
     '',
     `The current visible state of the terminal tab "${tab.name}" is:`,
     frameTerminalContent(screen),

@@ -12,7 +12,12 @@ import type {
 } from '../../ToolExecutionContext.ts';
 import { noteCommandPlace, type PlacedTab } from '../tabPlaces.ts';
 import type { ToolTab } from '../toolTabs.ts';
-import { formatCommandFailure, formatEndedSession, formatFinishedCommand } from './execCommandAnswers.ts';
+import {
+  explainCommandFailure,
+  formatCommandFailure,
+  formatEndedSession,
+  formatFinishedCommand,
+} from './execCommandAnswers.ts';
 import { watchForNewShell } from './watchForNewShell.ts';
 
 const log = logger('AgentService_v2');
@@ -63,11 +68,13 @@ export class CommandReport {
   /** Shows a command that was never typed as a failed one. */
   refuse(reason: string): string {
     this.start();
-    return this.fail(reason);
+    return this.#end(reason, { exitCode: -1 });
   }
 
-  fail(reason: string): string {
-    return this.#end(reason, { exitCode: -1 });
+  /** Answers what the model must know. The chat view has the reason alone: a screen would pass for the command's output. */
+  fail(error: unknown): string {
+    this.#end(explainCommandFailure(error, this.#tab), { exitCode: -1 });
+    return formatCommandFailure(error, this.#tab, this.#context.terminalService);
   }
 
   #end(
@@ -112,7 +119,7 @@ async function tellLateEnd(
     (error) => ({
       exitCode: -1,
       unseen: 'session-ended' as const,
-      outputDelta: formatCommandFailure(error, tab, terminalService),
+      outputDelta: explainCommandFailure(error, tab),
     }),
   );
   sendEvent({ type: 'command_finished', ...command, ...present(end) });
