@@ -24,7 +24,7 @@ export class ChatSender {
     );
     // Another send may have got through while the images were stored, and a second task would stop the first.
     if (payload === null || this.#refusesAsBusy(id)) return false;
-    this.#chat.getSessionById(id)?.setRunState(true, this.#activeProfileId() || null);
+    this.#chat.getSessionById(id)?.startRun(this.#activeProfileId() || null);
     log.inBackground(
       'Starting a task',
       this.#follow(id, korvash.agent.startTask(id, payload, { startMode: 'normal' })),

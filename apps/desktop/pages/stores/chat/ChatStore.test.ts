@@ -180,6 +180,15 @@ test('of two sends at once only one starts a task, with clean image references',
   ]);
 });
 
+test('after a message the model is waited for from then on, however long the chat has rested', async (t) => {
+  const { store, session, push } = await openChat(t);
+  await push({ type: 'ADD_MESSAGE', message: message('a') });
+  const later = Date.now() + 31_000;
+  t.mock.method(Date, 'now', () => later);
+  await store.sendChatMessage(session.id, 'Go on');
+  assert.deepEqual([session.waitsForModel, session.measureSilenceMs()], [true, 0]);
+});
+
 test('a task that the host refuses frees the chat, unless a later one runs', async (t) => {
   const { store, session, host, push } = await openChat(t);
   const tasks = host.defer('agent:startTask');

@@ -113,6 +113,12 @@ export class UiChatSession {
     }
   }
 
+  /** A message has been sent: from now on the model is waited for. */
+  startRun(lockedProfileId: string | null): void {
+    this.#heardAtMs = Date.now();
+    this.setRunState(true, lockedProfileId);
+  }
+
   setRunState(isRunning: boolean, lockedProfileId: string | null): void {
     this.isThinking = isRunning;
     this.isSessionBusy = isRunning;
