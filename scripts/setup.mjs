@@ -24,6 +24,7 @@ const TEST_PROGRAMS = {
   prometheus: 'prometheus',
   promtool: 'prometheus',
   ps: 'procps',
+  'redis-server': 'redis-server',
   rsync: 'rsync',
   screen: 'screen',
   script: 'bsdutils',

@@ -47,12 +47,12 @@ for (const name of ['bash', 'bash-4.2']) {
     await pointer.clickOn(chat.editor);
     await type('Tidy up');
     const question = chat.transcript.getByRole('alert');
-    await question.getByText(`on ${title}, in \`ssh -o`).waitFor();
-    await chat.transcript.getByText(`on ${title}, not in \`ssh -o`).waitFor();
+    await question.getByText(`on ${title}, in \`ssh -p`).waitFor();
+    await chat.transcript.getByText(`on ${title}, not in \`ssh -p`).waitFor();
     await pointer.clickOn(chat.ready('Allow'));
     await chat.transcript.getByText('Done.').waitFor();
     assert.deepEqual([existsSync(there), readFileSync(here, 'utf8')], [false, 'new']);
-    assert.match(JSON.stringify(model.requests.at(-1)), /This went to .*, in `ssh -o/);
+    assert.match(JSON.stringify(model.requests.at(-1)), /This went to .*, in `ssh -p/);
   });
 
   test(`what is typed into ${name} and a hidden tab says so until it is stopped`, { skip }, async (t) => {

@@ -101,8 +101,8 @@ function toLine(words: readonly string[], line: Runner['line']): string | string
 
 /** Where, behind options and operands, stands what is run. Expansions stand for operands, or else for options. */
 function findStart(words: readonly string[], runner: Runner, areOptions = false): number {
-  const { options = '', operands = 0, line } = runner;
-  const optionWithValue = typeof options === 'string' ? toPattern(options) : options;
+  const { operands = 0, line } = runner;
+  const optionWithValue = valueOptions(runner);
   let operandsLeft = operands;
   for (let position = 0; position < words.length; position++) {
     const word = words[position]!;
@@ -116,7 +116,8 @@ function findStart(words: readonly string[], runner: Runner, areOptions = false)
 }
 
 /** Matches an option whose value is the next word. */
-function toPattern(options: string): RegExp {
+export function valueOptions({ options = '' }: Pick<Runner, 'options'>): RegExp {
+  if (typeof options !== 'string') return options;
   const [letters = '', ...names] = options.replace('^', '').split(' ');
   const long = names.join('|');
   return options.startsWith('^')

@@ -42,6 +42,11 @@ test('secrets become markers and everything else stays', () => {
     ],
     [JSON.stringify({ text: '{"pwd":"abcde"}' }), '{"text":"{\\"pwd\\":\\"abcde\\"}"}'],
     ['{"total_tokens": 1234567}', '{"total_tokens": 1234567}'],
+    ['psql postgres://app:a:b?c@db:5432/shop', `psql postgres://app:${CREDENTIAL}@db:5432/shop`],
+    [
+      'redis://:short@cache "http://h:80/@vite/client"',
+      `redis://:${CREDENTIAL}@cache "http://h:80/@vite/client"`,
+    ],
     [undefined, ''],
     [123, '123'],
   ];
@@ -60,6 +65,8 @@ test('hostile texts take linear time', () => {
     'token="',
     `${apiKey}-`,
     accessToken!,
+    '://a:',
+    '://',
     ' ',
     '\\',
   ];

@@ -25,6 +25,9 @@ const BEGUN_PRIVATE_KEY = /-----BEGIN [A-Z ]*PRIVATE KEY-----(?:(?:\\+[nr]|\s)+[
 const CREDENTIAL_ASSIGNMENT =
   /(?:password|passwd|pwd|secret|token)(?:\\*["'])?\s*[:=]\s*(?:\\*["'])?([^\s"']{6,})/gi;
 
+/** What stands between a user's name and the host in an address. */
+const ADDRESS_PASSWORD = /(:\/\/[^\s"'/:@]*:)[^\s"'/]+@/g;
+
 export function redactionMarker(label: string): string {
   return `[REDACTED:${label}]`;
 }
@@ -35,6 +38,7 @@ export function redactText(text: unknown): string {
   for (const { label, pattern } of TOKEN_PATTERNS) {
     redacted = redacted.replace(pattern, redactionMarker(label));
   }
+  redacted = redacted.replace(ADDRESS_PASSWORD, `$1${redactionMarker(CREDENTIAL_LABEL)}@`);
   // Last, so that an assignment whose value is a marker already is replaced whole.
   return redactAssignments(redactPrivateKeys(redacted));
 }

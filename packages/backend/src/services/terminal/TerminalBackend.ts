@@ -40,8 +40,8 @@ export interface TerminalBackend {
   setOutputPaused?(ptyId: string, paused: boolean): void;
 
   getCwd(ptyId: string): string | undefined;
-  /** The command that has the session's keys, or its program's name, where that can be known. */
-  getForegroundCommand?(ptyId: string): string | undefined;
+  /** The words of the command that has the session's keys, or its program's name, where that can be known. */
+  getForegroundCommand?(ptyId: string): string[] | undefined;
   /** Whether another program than the session's own shell has its keys; undefined when that is not known. */
   hasForegroundJob?(ptyId: string): boolean | undefined;
   getHomeDir(ptyId: string): Promise<string | undefined>;

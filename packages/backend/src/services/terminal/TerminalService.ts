@@ -461,7 +461,7 @@ export class TerminalService {
     if (!tab || !this.isBusy(terminalId)) return undefined;
     const { active, shell } = tab.commands;
     if (!active && (await shell.silentPrompt())) return undefined;
-    return active?.command ?? tab.backend.getForegroundCommand?.(tab.record.ptyId) ?? '';
+    return active?.command ?? tab.backend.getForegroundCommand?.(tab.record.ptyId)?.join(' ') ?? '';
   }
 
   /**

@@ -17,12 +17,14 @@ export interface CommandPolicyQuestion {
   tabId: string;
   tabType: string;
   command: string;
-  recentOutput: string;
 }
 
-/** Asks whether a command should be waited for. */
+/**
+ * Asks whether a command should be waited for. What the tab shows stays out of it: its user may have typed a password there,
+ * and nobody has asked for the screen.
+ */
 export function createCommandPolicyUserPrompt(question: CommandPolicyQuestion): ChatMessage {
-  const { tabTitle, tabId, tabType, command, recentOutput } = question;
+  const { tabTitle, tabId, tabType, command } = question;
   return humanMessage([
     '# Command Execution Policy Request',
     'You are a policy engine that decides whether the command below should run as "wait" or "nowait".',
@@ -33,11 +35,6 @@ export function createCommandPolicyUserPrompt(question: CommandPolicyQuestion): 
     '',
     `Terminal Tab: ${tabTitle} (id=${tabId}, type=${tabType})`,
     `Command: ${command}`,
-    '',
-    'Recent Terminal Output:',
-    '```',
-    recentOutput,
-    '```',
   ]);
 }
 

@@ -4,6 +4,7 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createToolContext, openBashTab, untilPrinted } from '@tovrel/testing/agentTools.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openShellTab, until } from '@tovrel/testing/openShellTab.ts';
 import { writeFile } from './editTools.ts';
@@ -15,9 +16,9 @@ test('a tab in which somebody has logged in elsewhere says where commands run an
   t.after(() => server.close());
   appendFileSync(join(server.homeOf('alice'), '.bashrc'), "PS1='there$ '\n");
   const { terminalService, tab, directory } = await openBashTab(t);
-  const login = `ssh -o StrictHostKeyChecking=no -p ${server.port} alice@${server.host}`;
+  const place = `ssh -p ${server.port} alice@${server.host}`;
   const logIn = async () => {
-    terminalService.write(tab.id, `${login}\r`);
+    terminalService.write(tab.id, `${place} -o StrictHostKeyChecking=no\r`);
     await untilPrinted(terminalService, tab.id, 'password:');
     terminalService.write(tab.id, `${server.password}\r`);
     await untilPrinted(terminalService, tab.id, 'there$ ');
@@ -41,21 +42,48 @@ test('a tab in which somebody has logged in elsewhere says where commands run an
   await logIn();
   assert.match(
     await run('echo $SSH_CONNECTION'),
-    new RegExp(`^\\[Note: This went to Local, in \`${login}\`.*${server.port}`, 's'),
+    new RegExp(`^\\[Note: This went to Local, in \`${place}\`.*${server.port}`, 's'),
   );
   const note = `[Note: This is a file of ${hostname()}`;
   assert.ok((await writeFile({ ...file, content: 'new' }, context)).startsWith(note));
   assert.equal(readFileSync(file.filePath, 'utf8'), 'new');
   assert.ok((await runReadFile(file, context, { image: false })).resultText.startsWith(note));
-  assert.deepEqual(asked, ['Local', `Local, in \`${login}\``]);
+  assert.deepEqual(asked, ['Local', `Local, in \`${place}\``]);
   const cards = records.events.flatMap((event) => ('tabName' in event ? [event.tabName] : []));
-  assert.deepEqual([...new Set(cards)], ['Local', `Local, in \`${login}\``, `Local, not in \`${login}\``]);
+  assert.deepEqual([...new Set(cards)], ['Local', `Local, in \`${place}\``, `Local, not in \`${place}\``]);
 
   beforeAnswer = async () => {
     terminalService.write(tab.id, 'exit\r');
     await terminalService.untilOwnPrompt(tab.id, 10_000);
   };
   assert.match(await run('touch meant-for-the-server'), /^Nothing was run: .* would run on Local\.$/);
+});
+
+test('what was allowed for one database does not run in another, although neither question names it', {
+  skip: lacks('sqlite3'),
+}, async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const open = async (name: string) => {
+    terminalService.write(tab.id, `sqlite3 -cmd "select 'in ' || '${name}'" ${name}\r`);
+    await untilPrinted(terminalService, tab.id, `in ${name}`);
+  };
+  await open('test.db');
+  const asked: (string | undefined)[] = [];
+  const { context } = createToolContext(terminalService, {
+    commandPolicyService: {
+      evaluate: async () => 'ask',
+      requestApproval: async ({ tabName }) => {
+        asked.push(tabName);
+        terminalService.write(tab.id, '.quit\r');
+        await terminalService.untilOwnPrompt(tab.id, 10_000);
+        await open('production.db');
+        return true;
+      },
+    },
+  });
+  const answer = await runCommand({ tabIdOrName: 'Local', command: 'drop table users;' }, context);
+  assert.deepEqual(asked, ['Local, in `sqlite3`']);
+  assert.match(answer, /^Nothing was run: .* would run in another program there\.$/);
 });
 
 test('what was allowed for a tab does not run in another one that has got its id', async (t) => {

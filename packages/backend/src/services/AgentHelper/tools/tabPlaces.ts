@@ -1,4 +1,4 @@
-import { redactText } from '../../redaction/redactText.ts';
+import type { KeyHolder } from '../../terminal/tabs/findKeyHolder.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import type { ToolTab } from './toolTabs.ts';
 
@@ -14,19 +14,20 @@ export interface PlacedTab extends ToolTab {
 export async function placeCommands(
   { terminalService, signal }: Terminals & Pick<ToolExecutionContext, 'signal'>,
   tab: ToolTab,
-): Promise<PlacedTab> {
+): Promise<PlacedTab & { keyHolder: KeyHolder | undefined }> {
   await terminalService.untilStarted(tab.id, signal);
-  const holder = await terminalService.getKeyHolder(tab.id);
-  return { ...tab, place: holder ? `${tab.name}, in \`${redactText(holder.program)}\`` : tab.name };
+  const keyHolder = await terminalService.getKeyHolder(tab.id);
+  return { ...tab, place: keyHolder ? `${tab.name}, in ${nameOf(keyHolder)}` : tab.name, keyHolder };
 }
 
 /** The tab with whose files it has: those of its own machine, wherever its commands go. */
 export async function placeFiles({ terminalService }: Terminals, tab: ToolTab): Promise<PlacedTab> {
   const holder = await terminalService.getKeyHolder(tab.id);
-  return {
-    ...tab,
-    place: holder?.takesCommands ? `${tab.name}, not in \`${redactText(holder.program)}\`` : tab.name,
-  };
+  return { ...tab, place: holder?.takesCommands ? `${tab.name}, not in ${nameOf(holder)}` : tab.name };
+}
+
+function nameOf({ program }: KeyHolder): string {
+  return program ? `\`${program}\`` : 'another program';
 }
 
 /** Stands before the answer to a command where its output alone would be taken for that of the tab's own machine. */

@@ -105,16 +105,16 @@ test('nothing is typed into a program that asks for no command', {
     terminalService.write(tab.id, keys);
     await untilPrinted(terminalService, tab.id, shown);
   };
-  for (const [program, shown, keys, end] of [
-    ['vi app.conf', 'port 80', 'o# ', '\x1b:wq\r'],
-    ['printf "Remove 3 volumes? [y/N] "; read answer', 'volumes? [y/N] ', '', '\r'],
-    ['less app.conf', '(END)', '', 'q'],
+  for (const [line, program, shown, keys, end] of [
+    ['vi app.conf', '"vi"', 'port 80', 'o# ', '\x1b:wq\r'],
+    ['printf "Remove 3 volumes? [y/N] "; read answer', 'a program', 'volumes? [y/N] ', '', '\r'],
+    ['less app.conf', '"less"', '(END)', '', 'q'],
   ] as const) {
-    await type(`${program}\r`, shown);
+    await type(`${line}\r`, shown);
     terminalService.write(tab.id, keys);
     for (const run of [runCommand, runCommandNowait]) {
       const answer = await run({ tabIdOrName: 'Local', command: 'yes' }, context);
-      assert.ok(answer.startsWith(`Error: The terminal tab runs "${program}"`), answer);
+      assert.ok(answer.startsWith(`Error: The terminal tab runs ${program}, which`), answer);
       assert.match(answer, /write_stdin.*or use another tab\.\n[\s\S]*<terminal_content>/);
     }
     terminalService.write(tab.id, end);

@@ -63,7 +63,6 @@ async function execute(
     tabId: terminal.id,
     tabType: terminal.type,
     command: call.command,
-    recentOutput: context.terminalService.getRecentOutput(terminal.id) || '',
   });
   const audit = new WaitAudit(run, history, question);
   try {

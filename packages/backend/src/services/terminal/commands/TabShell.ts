@@ -1,6 +1,7 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import { nameTypedProgram } from '../shell/nameTypedProgram.ts';
 import { withoutPrompt } from '../shell/prompts.ts';
 import type { ShellActivity } from '../shellActivity.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
@@ -248,8 +249,8 @@ export class TabShell {
   #busyText(): string {
     // The console of Windows paints the line later than the shell reports it.
     const isShown = this.state.isRunning && !this.isWindows;
-    const line = isShown && withoutPrompt(this.#tab.screen.signs.runningLine);
-    const name = line ? `"${line}"` : 'a program';
+    const program = isShown && nameTypedProgram(this.#tab.screen.signs.runningLine, false);
+    const name = program ? `"${program}"` : 'a program';
     return (
       `The terminal tab runs ${name}, which does not ask for a command: it would take this one as its own input. ` +
       'Nothing was run. Answer or end that program with write_stdin, wait until it has ended, or use another tab.'

@@ -179,9 +179,9 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     else pty?.resume();
   }
 
-  getForegroundCommand(ptyId: string): string | undefined {
+  getForegroundCommand(ptyId: string): string[] | undefined {
     const pty = this.#ptys.get(ptyId)?.pty;
-    return pty && (foregroundCommand(pty.pid) ?? pty.process);
+    return pty && (foregroundCommand(pty.pid) ?? [pty.process]);
   }
 
   hasForegroundJob(ptyId: string): boolean | undefined {

@@ -13,11 +13,11 @@ export function foregroundPid(shellPid: number): number | undefined {
   }
 }
 
-/** Its command line. */
-export function foregroundCommand(shellPid: number): string | undefined {
+/** Its command line, word by word. */
+export function foregroundCommand(shellPid: number): string[] | undefined {
   try {
     const commandLine = readFileSync(`/proc/${foregroundPid(shellPid)}/cmdline`, 'utf8');
-    return commandLine.replaceAll('\0', ' ').trim() || undefined;
+    return commandLine ? commandLine.replace(/\0+$/, '').split('\0') : undefined;
   } catch {
     return undefined;
   }

@@ -19,17 +19,15 @@ for (const isRemote of [false, true]) {
     assert.equal(await holder(), undefined);
     await type('exit\r', /exit\n.*[$#]$/);
 
-    const options = '-o StrictHostKeyChecking=no -o ServerAliveInterval=30 -o ConnectTimeout=20';
-    const login = `ssh ${options} -p ${other.port} alice@${other.host}`;
-    await type(`clear; alias db='${login}'\r`, /^.*[$#]$/);
+    const where = `-p ${other.port} alice@${other.host}`;
+    await type(`clear; alias db='ssh -o StrictHostKeyChecking=no ${where}'\r`, /^.*[$#]$/);
     await type('db\r', /password:$/);
     await type(`${other.password}\r`, /password:\s+(?:.*\n)*.*[$#]$/);
-    assert.equal(await holder(), isRemote ? 'ssh' : login);
+    assert.equal(await holder(), isRemote ? 'ssh' : `ssh ${where}`);
     await type('exit\r', /closed\.\s+.*[$#]$/);
 
-    const container = 'script -qc sh /dev/null';
-    await type(`${container}\r`, /null\s+[$#]$/);
-    assert.equal(await holder(), container);
+    await type('script -qc sh /dev/null\r', /null\s+[$#]$/);
+    assert.equal(await holder(), 'script');
     await type('exit\r', /exit\s+.*[$#]$/);
     assert.equal(await holder(), undefined);
   });

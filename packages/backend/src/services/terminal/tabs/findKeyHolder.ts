@@ -1,15 +1,15 @@
 import { isShellName } from '../../../util/processes/isShellName.ts';
-import { compactSingleLine } from '../../../util/text/clipText.ts';
+import { nameProgram } from '../../redaction/nameProgram.ts';
+import { nameTypedProgram } from '../shell/nameTypedProgram.ts';
 import { withoutPrompt } from '../shell/prompts.ts';
 import type { ShellActivity } from '../shellActivity.ts';
 import type { TerminalTab } from './TerminalTab.ts';
 
-/** Room for a login with its options and the long name that a cloud gives a machine, but not for a whole script. */
-const MAX_LENGTH = 300;
-
 export interface KeyHolder {
-  /** Its command line, or its name where no more is known. */
+  /** Its name and, where it leads to another machine, container or account, which: "ssh db-01". Empty where nobody knows. */
   program: string;
+  /** Another one whenever the keys go elsewhere. It may hold passwords, so it is only there to be compared. */
+  identity: string;
   /** False while it is at work or asks something else, as an editor, a pager or a build does. */
   takesCommands: boolean;
 }
@@ -21,20 +21,21 @@ export interface KeyHolder {
  */
 export async function findKeyHolder(tab: TerminalTab): Promise<KeyHolder | undefined> {
   const { record, backend, commands, screen } = tab;
-  const { state, reader, isStarting } = commands.shell;
+  const { state, reader, isStarting, isWindows } = commands.shell;
   if (record.runtimeState !== 'ready' || state.isPrompting) return undefined;
-  const named = (line: string): KeyHolder => ({
-    program: compactSingleLine(line, MAX_LENGTH),
-    takesCommands: reader !== 'program' && !isStarting,
-  });
-  const typed = state.isRunning ? withoutPrompt(screen.signs.runningLine) : '';
-  const running = backend.getForegroundCommand?.(record.ptyId) ?? '';
-  const program = (await readActivity(tab))?.program;
-  const isStartedHere = !typed || isShellName(typed.split(' ', 1)[0]!);
-  if (program === undefined) return isStartedHere ? undefined : named(typed);
+  const typed = state.isRunning ? screen.signs.runningLine : '';
+  const process = (await readActivity(tab))?.program;
+  const isStartedHere = !typed || isShellName(withoutPrompt(typed).split(' ', 1)[0]!);
+  if (process === undefined && isStartedHere) return undefined;
   // A login shell that "su" has started does not tell whose it is; an alias does not tell what it runs.
-  const name = program.split(/[: ]/, 1)[0]!;
-  return named([running, typed].find((line) => line.includes(name)) ?? program);
+  const name = process?.split(/[: ]/, 1)[0] ?? '';
+  const running = (process && backend.getForegroundCommand?.(record.ptyId)) || [name];
+  const isNamed = (text = '') => text !== '' && text.includes(name);
+  return {
+    program: [nameProgram(running), nameTypedProgram(typed, isWindows, name)].find(isNamed) ?? name,
+    identity: [running.join(' '), typed].find(isNamed) ?? name,
+    takesCommands: reader !== 'program' && !isStarting,
+  };
 }
 
 /** A device would take the question for a command, or never answer it. */

@@ -66,11 +66,9 @@ export async function checkCommandsPolicy(
   }
   if (asked.size === 0) return { allowed: true, message: '' };
   const shownCommand = [...asked].join('\n');
-  const findPlaces = async () => {
-    const placed = await Promise.all(tabs.map((tab) => placeCommands(context, tab)));
-    return (machines ?? placed.map(({ place }) => place)).join(', ');
-  };
-  const places = await findPlaces();
+  const findPlaces = () => Promise.all((machines ? [] : tabs).map((tab) => placeCommands(context, tab)));
+  const placed = await findPlaces();
+  const places = (machines ?? placed.map(({ place }) => place)).join(', ');
   const closedIds = new Set<string>();
   const stopListening = terminalService.onTerminalClosed((id) => closedIds.add(id));
   const approved = await commandPolicyService
@@ -93,10 +91,16 @@ export async function checkCommandsPolicy(
   }
   // Somebody may have left a machine or gone to another one while the question stood.
   const current = await findPlaces();
-  if (current === places) return { allowed: true, message: '' };
+  const hasMoved = current.some(
+    ({ keyHolder }, index) => keyHolder?.identity !== placed[index]!.keyHolder?.identity,
+  );
+  if (!hasMoved) return { allowed: true, message: '' };
+  const currentPlaces = current.map(({ place }) => place).join(', ');
+  // Two databases are both called `psql`.
+  const elsewhere = currentPlaces === places ? 'in another program there' : `on ${currentPlaces}`;
   return {
     allowed: false,
-    message: `Nothing was run: the user allowed it on ${places}, and meanwhile it would run on ${current}.`,
+    message: `Nothing was run: the user allowed it on ${places}, and meanwhile it would run ${elsewhere}.`,
   };
 }
 

@@ -1,0 +1,84 @@
+import { commandName, findInnerCommands, valueOptions } from '../../command-lines/innerCommands.ts';
+import { type Runner, runnersOf } from '../../command-lines/runners.ts';
+import { redactText } from './redactText.ts';
+
+/** How a program that leads to another machine, container or account is told which. */
+interface Lead extends Pick<Runner, 'options'> {
+  /** The options that tell it, with their values. */
+  told?: RegExp;
+  /** The words that tell it, such as a host. */
+  operands?: number;
+  /** The subcommands that lead there, where others do not. */
+  behind?: RegExp;
+}
+
+const IN_CONTAINER = /^(attach|debug|exec|rsh|run|start)$/;
+
+const LEADS: [names: string, lead: Lead][] = [
+  [
+    'autossh mosh ssh',
+    { told: /^-([46ACGKNTXYafgknqstvxy]*[FJlp]|o ?(?i:hostname|port|proxyjump|user)\b)/, operands: 1 },
+  ],
+  ['telnet', { told: /^-l/, operands: 2, options: 'beklnSX' }],
+  ['doas sudo', { told: /^-(u|[A-Za-z]+u |-user\b)/ }],
+  [
+    'runuser su',
+    {
+      told: /^-(u|-user\b)/,
+      operands: 1,
+      options: 'cCgGsTuw command group session-command shell supp-group user whitelist-environment',
+    },
+  ],
+  [
+    'docker docker-compose nerdctl podman',
+    {
+      told: /^-(H|p |[dit]*u |-(connection|context|host|project-name|user)\b)/,
+      operands: 1,
+      behind: IN_CONTAINER,
+    },
+  ],
+  [
+    'kubectl oc',
+    {
+      told: /^-([cn]|-(as|cluster|container|context|kubeconfig|namespace|user)\b)/,
+      operands: 1,
+      behind: IN_CONTAINER,
+    },
+  ],
+  ['incus limactl lxc machinectl multipass', { operands: 1, behind: /^(exec|shell)$/ }],
+  ['aws', { told: /^--(profile|region|target)\b/, behind: /^start-session$/, options: '^' }],
+];
+
+/**
+ * What a system text may say of a command: the program's name and, where that leads to another machine, container or
+ * account, which. Any other word of it may be a password.
+ */
+export function nameProgram(command: readonly string[]): string {
+  const name = commandName(command);
+  const lead = LEADS.find(([names]) => names.split(' ').includes(name))?.[1];
+  // As in `sudo docker exec web1 sh`.
+  const further = findInnerCommands(command)
+    .map(({ run, isGuess }) => (isGuess || typeof run === 'string' ? '' : nameProgram(run)))
+    .find((inner) => inner.includes(' '));
+  return redactText([name, ...(lead ? tellWhere(command, lead) : []), further ?? []].flat().join(' '));
+}
+
+function tellWhere(command: readonly string[], lead: Lead): string[] {
+  const { told, behind, operands = 0 } = lead;
+  const takesNext = valueOptions(lead.options ? lead : runnersOf(commandName(command))[0]!);
+  const where: string[] = [];
+  let operandsLeft = behind ? undefined : operands;
+  for (let position = 1; position < command.length; position++) {
+    const word = command[position]!;
+    if (word.startsWith('-')) {
+      const option = takesNext.test(word) ? command.slice(position, ++position + 1) : [word];
+      if (told?.test(option.join(' '))) where.push(...option);
+    } else if (operandsLeft === undefined) {
+      if (!behind!.test(word)) continue;
+      where.push(word);
+      operandsLeft = operands;
+    } else if (operandsLeft-- > 0) where.push(word);
+    else break;
+  }
+  return operandsLeft === undefined ? [] : where;
+}
