@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { execFileSync, spawnSync } from 'node:child_process';
+import { execFile, execFileSync, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import {
   chmodSync,
   cpSync,
@@ -12,9 +13,11 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { basename, delimiter, dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { promisify } from 'node:util';
 import { nodeFolder } from './packages.mjs';
 
 /** A clone of a small program, whose packages need no network. */
@@ -97,4 +100,48 @@ echo 'npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device, write' >&2`,
   assert.equal(status, 1);
   assert.match(stderr, /^The disk is full/);
   assert.ok(!existsSync(join(clone, 'scripts/node/node_modules')));
+});
+
+test('the settings that a user has for npm say how to reach the registry, and nothing else', async (t) => {
+  const { clone, write } = makeClone(t);
+  symlinkSync(join(nodeFolder, 'node_modules'), join(clone, 'scripts/node/node_modules'));
+  const registry = createServer(({ url, headers }, response) => {
+    const dist = { tarball: `http://${headers.host}/mesh.tgz` };
+    if (headers.authorization !== 'Bearer secret') response.writeHead(401).end();
+    else if (url === '/mesh.tgz') response.end(readFileSync(join(clone, 'mesh.tgz')));
+    else response.end(JSON.stringify({ versions: { '99.0.0': { name: 'mesh', version: '99.0.0', dist } } }));
+  });
+  t.after(() => registry.close());
+  await once(registry.listen(0, '127.0.0.1'), 'listening');
+
+  const description = { devDependencies: { mesh: '99.0.0' } };
+  write('package.json', description);
+  const engines = { node: '1' };
+  const packages = { '': description, 'node_modules/mesh': { version: '99.0.0', dev: true, engines } };
+  write('package-lock.json', { lockfileVersion: 3, packages });
+  const address = `//127.0.0.1:${registry.address().port}/`;
+  write(
+    'home/.npmrc',
+    `registry = http:${address}
+${address}:_authToken=\${TOKEN}
+package-lock=false
+engine-strict=true
+min-release-age=7
+omit[]=optional
+omit[]=dev
+bin-links=false
+global=true
+heading=tool
+`,
+  );
+  const env = {
+    PATH: process.env.PATH,
+    HOME: join(clone, 'home'),
+    TOKEN: 'secret',
+    NODE_ENV: 'production',
+    npm_config_dry_run: 'true',
+    NPM_CONFIG_OFFLINE: 'true',
+  };
+  await promisify(execFile)(process.execPath, ['scripts/setup.mjs'], { cwd: clone, env });
+  assert.equal(readFileSync(join(clone, 'node_modules/mesh/index.js'), 'utf8'), 'whole');
 });

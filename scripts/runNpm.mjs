@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { npmEnvironment } from './npmEnvironment.mjs';
 import { INSTALLED, readPackages } from './packages.mjs';
 
 const OPTIONS = [
@@ -27,9 +29,11 @@ function removeUnfinished(folder) {
 
 /** Runs npm to its end, and answers whether it has installed everything or put everything back. */
 async function install(folder, [program, ...args]) {
+  const settings = mkdtempSync(join(tmpdir(), 'tovrel-npm-'));
   // Unlike "npm ci" this puts everything back when it fails.
   const npm = spawn(program, [...args, 'install', ...OPTIONS], {
     cwd: folder,
+    env: npmEnvironment(settings),
     stdio: ['ignore', 'ignore', 'pipe'],
     // There the machine's npm is a script.
     shell: program === 'npm' && process.platform === 'win32',
@@ -49,6 +53,7 @@ async function install(folder, [program, ...args]) {
   });
   const [code, signal] = await once(npm, 'close');
   process.off('SIGINT', interrupt).off('SIGTERM', stop);
+  rmSync(settings, { recursive: true });
   if (isDiskFull) console.error('The disk is full. README.md says how much space the first start needs.');
   if (signal === 'SIGKILL') console.error('npm was killed, as happens when the memory does not suffice.');
   return { isInstalled: code === 0 && !isDiskFull, isPutBack: code > 0, wasInterrupted };

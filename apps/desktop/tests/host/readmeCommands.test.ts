@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFile, spawn } from 'node:child_process';
-import { cpSync, existsSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, delimiter, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -71,7 +71,17 @@ test('"npm start" opens a window with a shell in it, and Ctrl-C ends it', async 
   await waitFor('the window to close', async () => !(await windows()));
 });
 
-test('the first "npm start" of a fresh clone opens the window also with the oldest Node.js and npm, and without scripts', async (t) => {
+/** Each of them alone can keep npm from installing a program. */
+const HOSTILE_SETTINGS = `
+ignore-scripts=true
+package-lock=false
+omit=optional
+engine-strict=true
+min-release-age=7
+bin-links=false
+`;
+
+test('the first "npm start" of a fresh clone opens the window with the oldest Node.js and npm, however they are set', async (t) => {
   const display = await VirtualDisplay.start();
   t.after(() => display.close());
   const home = new DesktopHome(display.name);
@@ -81,15 +91,14 @@ test('the first "npm start" of a fresh clone opens the window also with the olde
   const isSource = (path: string) => !['node_modules', 'dist', '.git'].includes(basename(path));
   cpSync(REPOSITORY, clone, { recursive: true, filter: isSource });
 
-  const { npm_config_globalconfig, npm_config_userconfig, npm_config_cache } = process.env;
+  // The way to the registry is the machine's own, and what it has fetched already need not come again.
+  const { npm_config_globalconfig, npm_config_userconfig = '', npm_config_cache } = process.env;
+  const ownSettings = existsSync(npm_config_userconfig) ? readFileSync(npm_config_userconfig, 'utf8') : '';
+  writeFileSync(join(home.path, '.npmrc'), ownSettings + HOSTILE_SETTINGS);
   const variables = {
     PATH: join(machine, 'node_modules/.bin') + delimiter + home.environment.PATH,
-    npm_config_ignore_scripts: 'true',
-    // The way to the registry is the machine's own, and what it has fetched already need not come again.
     npm_config_globalconfig,
-    npm_config_userconfig,
     npm_config_cache,
-    npm_config_prefer_offline: 'true',
   };
   const desktop = type(t, home, ['start'], variables, clone);
   // That takes as long as the network does.
