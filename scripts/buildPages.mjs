@@ -28,6 +28,8 @@ if (!arePagesBuilt()) {
   turn.exec('BEGIN EXCLUSIVE');
   if (!arePagesBuilt()) {
     console.log('Building the pages …');
+    // A developer's "development" would put libraries into them that work slowly to find mistakes.
+    delete process.env.NODE_ENV;
     const { build } = await import('vite');
     const configFile = join(root, 'apps/desktop/pages/vite.config.ts');
     await stampBuild(() => build({ configFile, logLevel: 'warn' }));

@@ -67,6 +67,8 @@ async function readFiles(folder: string): Promise<Map<string, Buffer>> {
 
 /** The pages straight from their sources, reloading as those are edited. */
 export async function editedPages(configFile: string): Promise<PageSource> {
+  // A user's "production" would have the whole page load anew at each edit.
+  delete process.env.NODE_ENV;
   const { createServer: createVite } = await import('vite');
   // It never listens: Vite only takes the sockets that were let in from it.
   const sockets = createServer();
