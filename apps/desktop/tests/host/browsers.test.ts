@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -87,5 +88,18 @@ exec browser "$@"`;
       writeFileSync(join(snap, 'bin/chromium'), script, { mode: 0o755 });
     },
   });
+  await desktop.openWindow();
+});
+
+test('where a crashed session has left a Wayland socket that nobody answers, both windows open through X', async (t) => {
+  const socket = join(temporaryDirectory(t), 'wayland-0');
+  const listen = `require('node:net').createServer().listen(${JSON.stringify(socket)}, () => console.log('ready'))`;
+  const session = spawn(process.execPath, ['-e', listen], { stdio: ['ignore', 'pipe', 'inherit'] });
+  await once(session.stdout, 'data');
+  session.kill('SIGKILL');
+  await once(session, 'exit');
+  assert.ok(existsSync(socket));
+
+  const desktop = await startDesktop(t, { display: true, env: { WAYLAND_DISPLAY: socket } });
   await desktop.openWindow();
 });

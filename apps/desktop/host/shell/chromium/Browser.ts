@@ -61,6 +61,8 @@ const PREFERENCES = {
   translate: { enabled: false },
 };
 
+type DisplayPlatform = 'wayland' | 'x11';
+
 export interface BrowserOptions {
   program: string;
   profileDir: string;
@@ -78,6 +80,7 @@ export class Browser {
   readonly pipe: DevToolsPipe;
   /** The exit code, or null when there is none. */
   readonly exited: Promise<number | null>;
+  readonly platform: DisplayPlatform | undefined;
   readonly #options: BrowserOptions;
   readonly #environment: Record<string, string>;
   readonly #child: ChildProcess;
@@ -95,14 +98,19 @@ export class Browser {
       const browser = new Browser(options, environment, url);
       if (await browser.#answers()) return browser;
       if (FORBIDDEN.test(browser.#complaints)) throw new PolicyError(options.program, FORBIDS_DEBUGGING);
-      if (attempt === LAUNCH_ATTEMPTS || NO_START_CODES.includes(await browser.exited))
+      const cannotStart = NO_START_CODES.includes(await browser.exited);
+      // A session that has crashed leaves a Wayland socket that nobody answers.
+      if (cannotStart && browser.platform === 'wayland' && environment.DISPLAY)
+        delete environment.WAYLAND_DISPLAY;
+      else if (cannotStart || attempt === LAUNCH_ATTEMPTS)
         throw browser.#failure('ended without opening a window.');
-      await delay(LAUNCH_RETRY_MS);
+      else await delay(LAUNCH_RETRY_MS);
     }
   }
 
   private constructor(options: BrowserOptions, environment: Record<string, string>, url: string) {
     this.#options = options;
+    this.platform = choosePlatform(environment);
     // The system's own theme colours a window until the browser has drawn something.
     this.#environment = { GTK_THEME: options.opensDark ? 'Adwaita:dark' : 'Adwaita', ...environment };
     this.#child = spawn(
@@ -180,10 +188,9 @@ export class Browser {
 
   #arguments(url: string): string[] {
     const { profileDir, hostName, port, opensDark } = this.#options;
-    const platform = displayPlatform();
     return [
       ...FLAGS,
-      ...(platform ? [`--ozone-platform=${platform}`] : []),
+      ...(this.platform ? [`--ozone-platform=${this.platform}`] : []),
       ...(opensDark ? ['--force-dark-mode'] : []),
       // The sandbox refuses to run as root.
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
@@ -198,9 +205,9 @@ export class Browser {
  * Browsers differ in what they prefer. Wayland enlarges what is drawn through X, and at 125 % all text is blurred; the
  * price of doing without X is that no window can be placed.
  */
-export function displayPlatform({ env, platform } = process): 'wayland' | 'x11' | undefined {
-  if (platform !== 'linux') return undefined;
-  const { WAYLAND_DISPLAY, XDG_RUNTIME_DIR = '', DISPLAY } = env;
+function choosePlatform(environment: Record<string, string>): DisplayPlatform | undefined {
+  if (process.platform !== 'linux') return undefined;
+  const { WAYLAND_DISPLAY, XDG_RUNTIME_DIR = '', DISPLAY } = environment;
   if (WAYLAND_DISPLAY && existsSync(resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY))) return 'wayland';
   return DISPLAY ? 'x11' : undefined;
 }

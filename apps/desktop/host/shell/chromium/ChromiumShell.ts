@@ -19,7 +19,7 @@ import { openWithSystem } from '../system/openWithSystem.ts';
 import { SystemSleepBlocker } from '../system/SystemSleepBlocker.ts';
 import { watchPower } from '../system/watchPower.ts';
 import { askSavePath } from './askSavePath.ts';
-import { type Browser, displayPlatform } from './Browser.ts';
+import type { Browser } from './Browser.ts';
 import { ChromiumPage } from './ChromiumPage.ts';
 import { ChromiumWindow } from './ChromiumWindow.ts';
 import { changedMetrics } from './displays.ts';
@@ -146,7 +146,7 @@ export class ChromiumShell implements DesktopShell {
     this.#windows.set(id, window);
     this.#askedDuring.set(window, turn);
     await window.open(isFurther);
-    if (!isFurther && displayPlatform() === 'x11')
+    if (!isFurther && browser.platform === 'x11')
       log.inBackground('Giving the windows their icon', this.#keepIcons(window));
     return window;
   }
