@@ -1,4 +1,5 @@
-// How long a start takes until the window's store is ready: empty, with years of chats and many tabs, and for a bare window.
+// How long a start takes until the panels are drawn: empty, with years of chats, long ones open and many tabs, and for a bare
+// window.
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -16,7 +17,10 @@ import type { TestDesktop } from '@tovrel/testing/desktop/TestDesktop.ts';
 
 const ROUNDS = 5;
 const STORED_CHATS = 5000;
-const OPEN_CHATS = 20;
+const OPEN_CHATS = 100;
+/** Together the open chats hold 300 MB. */
+const COMMANDS_PER_OPEN_CHAT = 100;
+const OUTPUT = '14:09:41 web-01 api[48211]: no space left on device\n'.repeat(600);
 const MESSAGES_PER_CHAT = 20;
 const TABS = 50;
 
@@ -33,6 +37,12 @@ function storeChats({ userDataDir }: DesktopHome): void {
       const [messageId, content] = [`${id}-${turn}`, `How full is disk ${turn} of host ${chat}? `.repeat(5)];
       messages.set(messageId, { type: 'human', data: { content } });
       views.recordEvent(id, { type: 'user_input', messageId, content, inputKind: 'normal' });
+    }
+    for (let index = 0; chat < OPEN_CHATS && index < COMMANDS_PER_OPEN_CHAT; index++) {
+      const commandId = `${id}-command-${index}`;
+      const command = { messageId: commandId, commandId, command: 'journalctl', tabName: 'web-01' };
+      views.recordEvent(id, { type: 'command_started', ...command, isNowait: false });
+      views.recordEvent(id, { type: 'command_finished', ...command, exitCode: 0, outputDelta: OUTPUT });
     }
     chats.saveSession({ id, title: `Host ${chat}`, messages, lastCheckpointOffset: 0 });
     views.flush(id);
@@ -101,7 +111,7 @@ const full = await startDesktop(run, { display: true, prepare: storeChats });
 await openChatsAndTabs(full);
 await full.restart();
 const restored = await full.page.evaluate(() => [
-  appStore.chat.sessions.filter(({ messageIds }) => messageIds.length > 0).length,
+  appStore.chat.sessions.filter(({ messagesCount }) => messagesCount > 0).length,
   appStore.terminalTabs.length,
 ]);
 assert.deepEqual(restored, [OPEN_CHATS, TABS]);

@@ -80,3 +80,35 @@ test('a chat takes its draft, its queue and its Stop button along, into another 
   }
   assert.deepEqual(drafts, new Set(['for the first', 'for the second']));
 });
+
+test('a chat that was not shown since the start tells that it asks, and is answered in another window', async (t) => {
+  const desktop = await startDesktop(t, { settings: CHAT_SETTINGS });
+  const { page, model } = desktop;
+  const main = workspaceOf(page);
+  const chat = chatOf(page);
+  model.expect([{ call: 'exec_command', args: { tabIdOrName: 'Local', command: 'uptime' } }]);
+  await chat.say('Since when is it up?');
+  await chat.button('Allow').waitFor();
+  await chat.button('New session').click();
+  await desktop.reload();
+
+  assert.equal(await page.title(), 'A question waits – Tovrel');
+  const asking = chat.panel.locator('.panel-tab', { hasText: 'Since' });
+  await asking.getByTitle('running, waits for you').waitFor();
+  const isRead = await page.evaluate(() => appStore.chat.sessions.map((session) => session.isRead));
+  assert.deepEqual(isRead, [false, true]);
+
+  const window = await desktop.openWindow(() => main.drag(asking, main.zone('detach')));
+  const there = chatOf(window);
+  await there.transcript.getByText('Since when is it up?').waitFor();
+  model.expect('Since Monday.');
+  await there.ready('Allow').click();
+  await there.transcript.getByText('Since Monday.').waitFor();
+  await there.idle();
+  assert.equal(await page.title(), 'Tovrel');
+
+  await window.evaluate(() => void korvash.windowControls.close());
+  await asking.click();
+  await chat.transcript.getByText('Since Monday.').waitFor();
+  assert.equal(await chat.transcript.getByText('Since when is it up?').count(), 1);
+});

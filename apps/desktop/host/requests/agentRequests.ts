@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentRequests } from '@tovrel/shared/desktop/agent.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { takeTranscriptPart } from '../chats/takeTranscriptPart.ts';
 import type { RequestHandlers } from '../shell/DesktopShell.ts';
 import type { RequestContext } from './Collaborators.ts';
 import { exportHistory } from './exportHistory.ts';
@@ -31,6 +32,9 @@ export function agentRequests(context: RequestContext): RequestHandlers<keyof Ag
       return session && { ...session, messages: Object.fromEntries(session.messages) };
     },
     'agent:getUiMessages': (_page, sessionId) => uiHistory.getMessages(sessionId),
+    'agent:outlineChats': (_page, sessionIds) => sessionIds.flatMap((id) => gateway.outlineSession(id) ?? []),
+    'agent:readTranscript': (_page, sessionId, beforeMessageId) =>
+      takeTranscriptPart(uiHistory.getMessages(sessionId), beforeMessageId),
     'agent:formatMessagesMarkdown': (_page, ...messages) =>
       uiHistory.toReadableMarkdownFragmentByMessageIds(...messages),
     'session:get'(_page, sessionId) {

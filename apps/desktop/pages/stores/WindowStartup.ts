@@ -2,9 +2,10 @@ import type { HistoryMigrationState } from '@tovrel/shared/chat/historyMigration
 import type { DesktopTerminal } from '@tovrel/shared/desktop/terminal.ts';
 import type { LayoutSettings } from '@tovrel/shared/settings/settings.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import { compareShallow, makeAutoObservable, reaction, runInAction } from 'mobx';
+import { compareShallow, makeAutoObservable, reaction, runInAction, when } from 'mobx';
 import { toastStore } from '../shell/state/toastStore.ts';
 import { announceQuestions } from './chat/announceQuestions.ts';
+import { listShownChats, readShownChats } from './chat/readShownChats.ts';
 import { distinctIds } from './distinctIds.ts';
 import { followHost, loadInBackground } from './followHost.ts';
 import type { StoreAreas } from './StoreAreas.ts';
@@ -22,7 +23,7 @@ import type { WindowContext } from './windows/windowContext.ts';
 
 /** Brings a window from an empty store to the state of the host. */
 export class WindowStartup {
-  /** Settings, chats and tabs are in place, or the start has failed. Never set when the host itself could not start. */
+  /** Settings, tabs and the chats that are shown are in place, or the start has failed. Never set when the host itself could not start. */
   isBootstrapped = false;
   historyMigrationState: HistoryMigrationState | null = null;
   readonly #context: WindowContext;
@@ -90,6 +91,7 @@ export class WindowStartup {
         .listTransfers({ includeCompleted: true })
         .then(this.#areas.transfers.applyFileTransferTasks),
     ]);
+    await when(() => listShownChats(this.#areas).every(({ isRead }) => isRead));
     runInAction(() => {
       this.isBootstrapped = true;
     });
@@ -99,10 +101,10 @@ export class WindowStartup {
       { equals: compareShallow, fireImmediately: true },
     );
     performance.mark('store-ready');
-    const shownIds = layout
-      .getPanelIdsByKind('terminal')
-      .flatMap((id) => layout.getPanelActiveTabId(id) ?? []);
-    log.inBackground('Starting the restored tabs', korvash.terminal.startWaiting(shownIds));
+    log.inBackground(
+      'Starting the restored tabs',
+      korvash.terminal.startWaiting(layout.getShownTabIds('terminal')),
+    );
     loadInBackground(this.#areas);
   }
 
@@ -165,6 +167,7 @@ export class WindowStartup {
     if (this.#followsHost) return;
     followHost(this.#areas);
     announceQuestions(this.#areas);
+    readShownChats(this.#areas);
     this.#followsHost = true;
   }
 }

@@ -146,6 +146,19 @@ export interface GatewaySessionSummary {
   lockedProfileId: string | null;
 }
 
+/** What a window tells of a chat whose transcript it has not read. */
+export interface ChatOutline extends Omit<GatewaySessionSummary, 'lastMessagePreview'> {
+  /** Those of the agent that wait for the user. */
+  questions: UiMessage[];
+}
+
+/** A part of a transcript, which can be longer than one answer. */
+export interface TranscriptPart {
+  messages: UiMessage[];
+  /** How many messages stand before them. */
+  earlierCount: number;
+}
+
 export interface GatewaySessionSnapshot
   extends Omit<GatewaySessionSummary, 'messagesCount' | 'lastMessagePreview'> {
   messages: UiMessage[];

@@ -7,7 +7,13 @@ import type {
   HistoryExportMode,
   RollbackResult,
 } from '../chat/chatSessions.ts';
-import type { GatewaySessionSnapshot, UiMessage, UiUpdateAction } from '../chat/chatView.ts';
+import type {
+  ChatOutline,
+  GatewaySessionSnapshot,
+  TranscriptPart,
+  UiMessage,
+  UiUpdateAction,
+} from '../chat/chatView.ts';
 
 export type ApprovalDecision = 'allow' | 'deny';
 
@@ -29,6 +35,10 @@ export interface AgentRequests {
   'agent:getAllChatHistory'(): ChatHistoryEntry[];
   'agent:loadChatSession'(sessionId: string): LoadedChatSession | null;
   'agent:getUiMessages'(sessionId: string): UiMessage[];
+  /** Leaves out those that nobody knows. */
+  'agent:outlineChats'(sessionIds: readonly string[]): ChatOutline[];
+  /** What stands right before the message, or the end of the transcript. */
+  'agent:readTranscript'(sessionId: string, beforeMessageId: string | null): TranscriptPart;
   'session:get'(sessionId: string): { session: GatewaySessionSnapshot };
   'agent:deleteChatSession'(sessionId: string): void;
   'agent:deleteChatSessions'(sessionIds: string[]): void;
@@ -56,6 +66,8 @@ export const AGENT_GROUPS = {
     getAllChatHistory: 'agent:getAllChatHistory',
     loadChatSession: 'agent:loadChatSession',
     getUiMessages: 'agent:getUiMessages',
+    outlineChats: 'agent:outlineChats',
+    readTranscript: 'agent:readTranscript',
     deleteChatSession: 'agent:deleteChatSession',
     deleteChatSessions: 'agent:deleteChatSessions',
     rollbackToMessage: 'agent:rollbackToMessage',

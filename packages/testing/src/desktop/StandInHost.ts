@@ -65,6 +65,8 @@ export class StandInHost {
     'monitor:subscribe': () => ({ ok: true }),
     'monitor:start': () => ({ ok: true }),
     'agent:startTask': () => new Promise(() => {}),
+    'agent:outlineChats': () => [],
+    'agent:readTranscript': () => ({ messages: [], earlierCount: 0 }),
     'chats:list': () => ({}),
     'chats:show': () => {},
     'chats:close': () => {},

@@ -84,7 +84,12 @@ export const ChatMessageList = observer(function ChatMessageList(props: ChatMess
             </ObservedChatRow>
           ))}
       </div>
-      {!session?.messageIds.length && (
+      {session && !session.isRead && (
+        <EmptyState icon={MessageSquare} className="chat-transcript__loading">
+          {store.i18n.t.chat.loading}
+        </EmptyState>
+      )}
+      {session?.isRead && session.messagesCount === 0 && (
         <EmptyState icon={MessageSquare}>{store.i18n.t.chat.placeholder}</EmptyState>
       )}
     </section>
@@ -104,7 +109,8 @@ function readContent(
     const last = session?.messagesById.get(session.messageIds.at(-1) ?? '');
     const isDrawnWhole = (id: string) =>
       viewport.getMountedItems().some((item) => item.id === id && !item.answerPart);
-    const items = session
+    // The little that is held of an unread chat would jump as soon as the rest is there.
+    const items = session?.isRead
       ? splitLongAnswers(buildChatRenderItems(session, isThinking, displayMode), session, isDrawnWhole)
       : [];
     const userTailId = last?.role === 'user' ? last.id : undefined;

@@ -47,14 +47,14 @@ export const LIST_MODES: Record<ListMode, ListModeDefinition> = {
     emptyKey: 'emptyChatTabs',
     // A chat in which nothing was said yet stands above all others.
     sources: (store) =>
-      store.chat.sessions.map(({ id, messageIds, messagesById }) => {
-        const timestamp = messagesById.get(messageIds.at(-1) ?? '')?.timestamp ?? Number.NaN;
-        return { id, updatedAt: Number.isFinite(timestamp) ? timestamp : Number.MAX_SAFE_INTEGER };
-      }),
+      store.chat.sessions.map(({ id, messagesCount, updatedAt }) => ({
+        id,
+        updatedAt: messagesCount > 0 ? updatedAt : Number.MAX_SAFE_INTEGER,
+      })),
     describe(store, id) {
       const session = store.chat.getSessionById(id);
       if (!session) return null;
-      const { title, messageIds, isSessionBusy, waitsForUser } = session;
+      const { title, messagesCount, isSessionBusy, waitsForUser } = session;
       const texts = store.i18n.t.layout;
       const running = waitsForUser ? texts.listPanelChatWaits : texts.listPanelChatRunning;
       const state = isSessionBusy ? running : texts.listPanelChatReady;
@@ -62,7 +62,7 @@ export const LIST_MODES: Record<ListMode, ListModeDefinition> = {
       return {
         icon: MessageSquare,
         title: normalizeSessionTitleText(title),
-        subtitle: messageIds.length > 0 ? texts.listPanelChatMessages(messageIds.length) : state,
+        subtitle: messagesCount > 0 ? texts.listPanelChatMessages(messagesCount) : state,
         dot: <StatusDot tone={isSessionBusy ? tone : 'neutral'} hollow={!isSessionBusy} label={state} />,
       };
     },

@@ -117,6 +117,11 @@ export class LayoutStore {
     return bindTabs(tabIds, activeTabId).activeTabId ?? null;
   }
 
+  /** The tabs that stand in front in the kind's panels. */
+  getShownTabIds(kind: PanelKind): string[] {
+    return this.getPanelIdsByKind(kind).flatMap((id) => this.getPanelActiveTabId(id) ?? []);
+  }
+
   /** The panel in which the tab stands as one of this kind. */
   getPanelIdOfTab(kind: PanelKind, tabId: string | null | undefined): string | undefined {
     return this.getPanelIdsByKind(kind).find((id) => this.getPanelTabIds(id).some((held) => held === tabId));

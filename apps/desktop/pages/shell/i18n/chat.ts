@@ -20,6 +20,8 @@ export const chat = {
   searchPlaceholder: ['Find in current chat...', '在当前对话中查找…'],
   dragHint: ['Long-press the header and drag to move this panel', '长按标题栏并拖动，可移动此面板'],
   transcript: ['Transcript', '对话记录'],
+  loading: ['Loading...', '加载中…'],
+  loadingFailed: ['This chat could not be read', '无法读取此对话'],
   newChat: ['New Chat', '新对话'],
   modelProfile: ['Model profile', '模型配置方案'],
   send: ['Send', '发送'],

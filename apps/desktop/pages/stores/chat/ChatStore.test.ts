@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
+import type { ChatOutline, UiMessage, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
 import { autorun } from 'mobx';
 import { standInPage, storedPanels } from '../../../tests/drivers/standInWindow.ts';
 
@@ -22,10 +22,9 @@ function message(id: string, fields: Partial<UiMessage> = {}): UiMessage {
   };
 }
 
-function snapshot(id: string, isBusy = false) {
-  return {
-    session: { id, title: `Title of ${id}`, updatedAt: 1, messages: [], isBusy, lockedProfileId: null },
-  };
+function outline(id: string, fields: Partial<ChatOutline> = {}): ChatOutline {
+  const rest = { isBusy: false, lockedProfileId: null, questions: [] };
+  return { id, title: `Title of ${id}`, updatedAt: 1, messagesCount: 0, ...rest, ...fields };
 }
 
 async function openChat(t: TestContext) {
@@ -107,32 +106,83 @@ test('the name of a chat goes with the message that gave it, and one that somebo
   assert.deepEqual(titles, ['Ask 1', 'New Chat', 'Ask 2', 'New Chat', ...Array(4).fill('Mine')]);
 });
 
-test('a chat that streams while the window starts loses no text and shows none twice', async (t) => {
+test('a chat that streams while it is read loses no text and shows none twice', async (t) => {
   const { host, newWindow } = standInPage(t);
   host.store(storedPanels({ chat: ['live'] }));
-  const transcripts = host.defer('agent:getUiMessages');
-  const snapshots = host.defer('session:get');
+  host.handlers['agent:outlineChats'] = () => [outline('live', { isBusy: true, messagesCount: 3 })];
+  const parts = host.defer('agent:readTranscript');
   const append = (content: string) =>
-    host.push('agent:ui-update', { type: 'APPEND_CONTENT', sessionId: 'live', messageId: 'a', content });
+    host.push('agent:ui-update', { type: 'APPEND_CONTENT', sessionId: 'live', messageId: 'c', content });
   const store = newWindow();
   const starting = store.bootstrap();
   await host.settled();
   append('two ');
-  transcripts[0]!.resolve([message('a', { content: 'one two ' })]);
-  await host.settled();
-  append('three');
-  snapshots[0]!.resolve(snapshot('live', true));
+  assert.equal(store.isBootstrapped, false);
+  parts[0]!.resolve({ messages: [message('c', { content: 'one two ' })], earlierCount: 2 });
   await starting;
-  const { messages, title, isThinking } = store.chat.activeSession!;
-  assert.deepEqual([messages[0]?.content, title, isThinking], ['one two three', 'Title of live', true]);
-  assert.deepEqual(host.requests('agent:getAllChatHistory'), []);
+  append('three');
+  const { activeSession } = store.chat;
+  const read = () => activeSession!.messages.map(({ content }) => content);
+  assert.deepEqual(
+    [read(), activeSession!.title, activeSession!.isThinking],
+    [['one two three'], 'Title of live', true],
+  );
+
+  // The message that stood first goes while what stands before it is on its way.
+  parts[1]!.resolve({ messages: [message('b')], earlierCount: 1 });
+  await host.settled();
+  host.push('agent:ui-update', { type: 'REMOVE_MESSAGE', sessionId: 'live', messageId: 'b' });
+  parts[2]!.resolve({ messages: [message('a')], earlierCount: 0 });
+  await host.settled();
+  parts[3]!.resolve({ messages: [message('a')], earlierCount: 0 });
+  await host.settled();
+  assert.deepEqual(read(), ['a', 'one two three']);
+  assert.deepEqual(host.requests('agent:readTranscript'), [
+    ['live', null],
+    ['live', 'c'],
+    ['live', 'b'],
+    ['live', 'c'],
+  ]);
+});
+
+test('a transcript is read once its chat is shown; until then the chat tells what its tab needs', async (t) => {
+  const { host, newWindow, started } = standInPage(t);
+  host.store(storedPanels({ chat: ['hidden', 'shown'] }));
+  const ask = message('ask', { type: 'ask' });
+  let hidden = outline('hidden', { isBusy: true, messagesCount: 9, questions: [ask] });
+  host.handlers['agent:outlineChats'] = (ids) =>
+    [hidden, outline('shown')].filter(({ id }) => ids.includes(id));
+  const { chat, layout } = await started(newWindow());
+  const session = chat.getSessionById('hidden')!;
+  const told = () => [session.title, session.isSessionBusy, session.waitsForUser, session.messagesCount];
+  assert.deepEqual(told(), ['Title of hidden', true, true, 9]);
+  host.push('agent:ui-update', { type: 'ADD_MESSAGE', sessionId: 'hidden', message: message('new') });
+  assert.equal(session.messagesCount, 10);
+
+  // Somebody else takes it back to a message that this window does not hold.
+  hidden = outline('hidden', { title: 'New Chat', messagesCount: 2 });
+  host.push('agent:ui-update', { type: 'ROLLBACK', sessionId: 'hidden', messageId: 'b-early' });
+  await host.settled();
+  assert.deepEqual(told(), ['New Chat', false, false, 2]);
+  assert.deepEqual(host.requests('agent:readTranscript'), [['shown', null]]);
+
+  host.handlers['agent:readTranscript'] = () => ({ messages: [message('a'), message('b')], earlierCount: 0 });
+  layout.setPanelActiveTab('chat', 'hidden');
+  await host.settled();
+  assert.deepEqual(session.messageIds, ['a', 'b']);
+  layout.setPanelActiveTab('chat', 'shown');
+  layout.setPanelActiveTab('chat', 'hidden');
+  assert.deepEqual(host.requests('agent:readTranscript'), [
+    ['shown', null],
+    ['hidden', null],
+  ]);
 });
 
 test('chats come back as far as the host knows them, also those of other windows', async (t) => {
   const { host, newWindow, started } = standInPage(t);
   host.store(storedPanels({ chat: ['a', 'unsent', 'written', 'b'] }));
-  host.handlers['session:get'] = (id) =>
-    ['unsent', 'written'].includes(id) ? Promise.reject(new Error('Session not found')) : snapshot(id);
+  host.handlers['agent:outlineChats'] = (ids) =>
+    ids.filter((id) => !['unsent', 'written'].includes(id)).map((id) => outline(id));
   const open = {
     draft: { text: 'Wait', images: [] },
     queue: { isOn: false, isRunning: false, prompts: [] },

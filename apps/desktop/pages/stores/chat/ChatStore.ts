@@ -1,20 +1,19 @@
 import { NEW_CHAT_TITLE } from '@tovrel/shared/chat/chatTitles.ts';
-import type { UiMessage, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
-import { action, makeAutoObservable } from 'mobx';
+import type { ChatOutline, UiMessage, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
+import { makeAutoObservable, runInAction } from 'mobx';
 import { distinctIds } from '../distinctIds.ts';
 import { log, loggingFailure, orLogged } from '../storeLog.ts';
 import { STORE_OPTIONS } from '../storeOptions.ts';
 import { ChatBelongings } from './ChatBelongings.ts';
-import { applyHydrationPayload, type ChatHydrationPayload, ChatSessionReader } from './ChatSessionReader.ts';
 import { UiChatSession } from './UiChatSession.ts';
 
-/** Both are on unless given as false. */
-export interface LoadSessionOptions {
-  activate?: boolean;
-  loadAgentContext?: boolean;
-}
+/** These can concern what stands before all that the window holds, where only the host knows its way. */
+const REORDERINGS = new Set<UiUpdateAction['type']>(['INSERT_MESSAGE', 'REMOVE_MESSAGE', 'ROLLBACK']);
 
-/** The chats that a window holds. The last one to be closed here makes room for a new one. */
+/**
+ * The chats that a window holds: of each what its tab tells, and the transcript of those that it has shown. The last one to
+ * be closed here makes room for a new one.
+ */
 export class ChatStore {
   sessions: readonly UiChatSession[] = [];
   /** Until this is set, chat panels keep the tabs that the stored layout gives them. */
@@ -23,7 +22,7 @@ export class ChatStore {
   readonly belongings = new ChatBelongings();
   /** Those that were closed here while their agent was at work. */
   closedAtWork: readonly UiChatSession[] = [];
-  readonly #reader = new ChatSessionReader(() => this.getAllChatHistory());
+  readonly #readings = new WeakMap<UiChatSession, Promise<void>>();
   #sessionsChangedListener?: (sessionIds: string[]) => void;
 
   constructor() {
@@ -156,9 +155,12 @@ export class ChatStore {
 
   /** The host pushes the updates of all sessions; those of a session that is not open here are dropped. */
   handleUiUpdate(update: UiUpdateAction): void {
-    this.#reader.noteUpdate(update);
     const isMeant = ({ id }: UiChatSession) => id === update.sessionId;
-    (this.sessions.find(isMeant) ?? this.closedAtWork.find(isMeant))?.applyUpdate(update);
+    const session = this.sessions.find(isMeant) ?? this.closedAtWork.find(isMeant);
+    if (!session) return;
+    session.applyUpdate(update);
+    if (session.earlierCount > 0 && REORDERINGS.has(update.type))
+      log.inBackground('Outlining a chat', this.#outline(session));
   }
 
   /** Opens the stored layout's chat tabs, still empty, so that the panels stand before the host has answered. */
@@ -179,10 +181,13 @@ export class ChatStore {
     const ids = distinctIds(sessionIds);
     if (ids.length === 0) return;
     const heldBefore = new Set(this.sessions);
-    const install = action((payloads: ChatHydrationPayload[]) => {
-      const known = payloads
-        .filter(({ id, exists }) => exists || this.belongings.isOpen(id))
-        .map((payload) => this.#restore(payload));
+    const answer = await orLogged('Failed to outline the chats:', () => korvash.agent.outlineChats(ids));
+    if (!answer) return;
+    const outlines = new Map(answer.map((outline) => [outline.id, outline]));
+    runInAction(() => {
+      const known = ids
+        .filter((id) => outlines.has(id) || this.belongings.isOpen(id))
+        .map((id) => this.#hold(id, outlines.get(id)));
       // The window is in use while it loads: a chat that was opened meanwhile stays, and stays in front.
       const opened = this.sessions.filter((session) => !heldBefore.has(session) && !known.includes(session));
       const sessions = [...known, ...opened];
@@ -191,30 +196,35 @@ export class ChatStore {
       this.sessionInventoryHydrated = true;
       this.#notify();
     });
-    await this.#reader.read(ids, install);
-    const activeId = this.activeSessionId!;
-    await korvash.agent
-      .loadChatSession(activeId)
-      .catch((error: unknown) => log.warn(`Failed to load active chat session ${activeId}:`, error));
   }
 
-  hydrateSessionFromBackend(id: string, options: LoadSessionOptions = {}): Promise<void> {
-    const install = action(([payload]: ChatHydrationPayload[]) => {
-      if (!payload?.exists) throw new Error(`Session not found: ${id}`);
-      const session = this.getSessionById(id) ?? new UiChatSession(id, 'Loaded Session');
-      applyHydrationPayload(session, payload);
+  /** Holds the chat as its tab needs it, and fails when the host does not know it. */
+  async hydrateSessionFromBackend(id: string): Promise<UiChatSession> {
+    const [outline] = await korvash.agent.outlineChats([id]);
+    if (!outline) throw new Error(`Session not found: ${id}`);
+    return runInAction(() => {
+      const session = this.#hold(id, outline);
       if (!this.sessions.includes(session)) this.sessions = [...this.sessions, session];
-      if (options.activate !== false) this.activeSessionId = id;
       this.#notify();
-    });
-    return loggingFailure('Failed to load chat history:', async () => {
-      await this.#reader.read([id], install);
-      if (options.loadAgentContext !== false) await korvash.agent.loadChatSession(id);
+      return session;
     });
   }
 
-  loadChatHistory(sessionId: string, options?: LoadSessionOptions): Promise<void> {
-    return this.hydrateSessionFromBackend(sessionId, options);
+  /** Brings the chat to the front, with its transcript. */
+  loadChatHistory(id: string): Promise<void> {
+    return loggingFailure('Failed to load chat history:', async () => {
+      const session = await this.hydrateSessionFromBackend(id);
+      this.setActiveSession(id);
+      await this.readTranscript(session);
+    });
+  }
+
+  /** For whoever shows the chat. Resolves when the end of its transcript is here; what stands before that follows. */
+  readTranscript(session: UiChatSession): Promise<void> {
+    if (session.isRead) return Promise.resolve();
+    const reading = this.#readings.get(session) ?? this.#readPart(session, null);
+    this.#readings.set(session, reading);
+    return reading;
   }
 
   /** Every stored conversation, the latest first; none when the host fails. */
@@ -265,15 +275,32 @@ export class ChatStore {
   async branchFromMessage(sessionId: string, backendMessageId: string) {
     const answer = await korvash.agent.branchFromMessage(sessionId, backendMessageId);
     if (!answer.ok) throw new Error(answer.reason || 'Failed to branch chat session.');
-    await this.hydrateSessionFromBackend(answer.sessionId);
+    await this.loadChatHistory(answer.sessionId);
     return answer;
   }
 
-  #restore(payload: ChatHydrationPayload): UiChatSession {
-    const session = this.getSessionById(payload.id) ?? new UiChatSession(payload.id);
-    if (payload.loaded) applyHydrationPayload(session, payload);
-    else if (payload.title) session.title = payload.title;
+  #hold(id: string, outline: ChatOutline | undefined): UiChatSession {
+    const session = this.getSessionById(id) ?? new UiChatSession(id);
+    if (outline) session.takeOutline(outline);
     return session;
+  }
+
+  async #outline(session: UiChatSession): Promise<void> {
+    const [outline] = await korvash.agent.outlineChats([session.id]);
+    if (outline) session.takeOutline(outline);
+  }
+
+  /** Answers and pushes arrive in the host's order, so what a part holds is exactly what has been pushed before it. */
+  async #readPart(session: UiChatSession, beforeId: string | null): Promise<void> {
+    try {
+      session.takePart(await korvash.agent.readTranscript(session.id, beforeId), beforeId);
+    } catch (error) {
+      // What is said from now on is seen all the same.
+      session.setRead();
+      throw error;
+    }
+    if (session.earlierCount === 0 || !this.sessions.includes(session)) return;
+    log.inBackground('Reading a long chat', this.#readPart(session, session.messageIds[0] ?? null));
   }
 
   #setInventory(sessions: UiChatSession[], preferredId: string | null | undefined): void {

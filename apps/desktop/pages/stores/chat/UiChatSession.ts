@@ -1,5 +1,11 @@
 import { NEW_CHAT_TITLE, titleAfterCut, titleAfterInput } from '@tovrel/shared/chat/chatTitles.ts';
-import type { UiMessage, UiMessageMetadata, UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
+import type {
+  ChatOutline,
+  TranscriptPart,
+  UiMessage,
+  UiMessageMetadata,
+  UiUpdateAction,
+} from '@tovrel/shared/chat/chatView.ts';
 import { normalizeCompactionBoundaryMarkers } from '@tovrel/shared/chat/compactionBoundaries.ts';
 import { makeAutoObservable } from 'mobx';
 import { STORE_OPTIONS } from '../storeOptions.ts';
@@ -19,7 +25,14 @@ export class UiChatSession {
   title: string;
   /** Each message is observable itself: streamed text redraws the one message and nothing else. */
   readonly messagesById = new MessageTable();
+  /** Of the held messages, which are the transcript's last ones once it has been read. */
   messageIds: readonly string[] = [];
+  /** How many messages only the host has. */
+  earlierCount = 0;
+  /** Whether the end of the transcript is here; what stands before it may still follow. */
+  isRead: boolean;
+  /** When something was last said, in milliseconds since the epoch. */
+  updatedAt = 0;
   /** Rises with every change of the transcript but streamed text and output. */
   renderListVersion = 0;
   /** The agent works; it may then need a moment more until it takes the next message. */
@@ -33,15 +46,21 @@ export class UiChatSession {
   /** When this window last heard of the run. */
   #heardAtMs = 0;
 
-  constructor(id: string = crypto.randomUUID(), title = NEW_CHAT_TITLE) {
-    this.id = id;
+  /** A chat without an id is a new one, of which nobody else knows. */
+  constructor(id?: string, title = NEW_CHAT_TITLE) {
+    this.id = id ?? crypto.randomUUID();
     this.title = title;
+    this.isRead = id === undefined;
     makeAutoObservable(this, { id: false, messagesById: false }, STORE_OPTIONS);
   }
 
   /** The transcript in its order. */
   get messages(): UiMessage[] {
     return this.messageIds.map((id) => this.messagesById.get(id)!);
+  }
+
+  get messagesCount(): number {
+    return this.earlierCount + this.messageIds.length;
   }
 
   get latestTokenCount(): UiMessageMetadata | undefined {
@@ -66,6 +85,26 @@ export class UiChatSession {
   measureSilenceMs(): number {
     const newest = this.messageIds.length > 0 ? this.messagesById.peek(this.messageIds.at(-1)!) : undefined;
     return Date.now() - Math.max(this.#heardAtMs, newest?.timestamp ?? 0);
+  }
+
+  takeOutline({ title, updatedAt, isBusy, lockedProfileId, messagesCount, questions }: ChatOutline): void {
+    this.title = title;
+    this.updatedAt = updatedAt;
+    this.setRunState(isBusy, lockedProfileId);
+    if (!this.isRead) this.#holdEnd({ messages: questions, earlierCount: messagesCount - questions.length });
+  }
+
+  setRead(): void {
+    this.isRead = true;
+  }
+
+  /** Takes what was read from before the given message, or the end of the transcript when that was asked for. */
+  takePart(part: TranscriptPart, beforeId: string | null): void {
+    this.setRead();
+    if (beforeId === null) this.#holdEnd(part);
+    // Else that message has gone meanwhile, and what stands before the next one is still to be read.
+    else if (beforeId === this.messageIds[0])
+      this.#holdEnd({ ...part, messages: [...part.messages, ...this.#peekAll()] });
   }
 
   applyUpdate(update: UiUpdateAction): void {
@@ -131,6 +170,7 @@ export class UiChatSession {
     const isNew = !this.messagesById.peek(message.id);
     this.messagesById.put(message);
     if (!isNew) return;
+    this.updatedAt = message.timestamp;
     if (message.role === 'user') this.title = titleAfterInput(this.title, this.#peekAll(), message.content);
     this.messageIds = [...this.messageIds, message.id];
     this.renderListVersion++;
@@ -152,7 +192,11 @@ export class UiChatSession {
   /** Removes the first message with this backend id and all after it; false when none carries the id. */
   truncateAt(backendMessageId: string): boolean {
     const index = this.#peekAll().findIndex((message) => message.backendMessageId === backendMessageId);
-    if (index === -1) return false;
+    if (index === -1) {
+      // It stands before all that is held.
+      if (this.earlierCount > 0) this.replaceMessages([]);
+      return false;
+    }
     this.title = titleAfterCut(this.title, this.#peekAll(), index);
     this.replaceMessages(normalizeCompactionBoundaryMarkers(this.#peekAll().slice(0, index)));
     return true;
@@ -162,6 +206,11 @@ export class UiChatSession {
     this.messagesById.replaceAll(messages);
     this.messageIds = Array.from(this.messagesById.keys());
     this.renderListVersion++;
+  }
+
+  #holdEnd({ messages, earlierCount }: TranscriptPart): void {
+    this.earlierCount = earlierCount;
+    this.replaceMessages(messages);
   }
 
   #noteSaid(id: string): void {

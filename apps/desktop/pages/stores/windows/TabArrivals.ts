@@ -50,7 +50,7 @@ export class TabArrivals {
     if (showsTerminals && terminalTab?.id === id) inventory.upsertTransferredTerminalTab(terminalTab);
   }
 
-  /** Starts to load the transcripts of arrived chats; tabs of other kinds need nothing. */
+  /** Asks the host for the titles of arrived chats; tabs of other kinds need nothing. */
   hydrateTransferredTabs(kind: PanelKind, tabIds: readonly string[]): string[] {
     const ids = distinctIds(tabIds);
     for (const id of ids) this.hydrateTransferredTabEntry(kind, id);
@@ -59,20 +59,17 @@ export class TabArrivals {
 
   hydrateTransferredTabEntry(kind: PanelKind, id: string): void {
     const { chat } = this.#with;
-    if (kind !== 'chat' || chat.getSessionById(id)?.messageIds.length) return;
+    if (kind !== 'chat' || chat.getSessionById(id)?.isRead) return;
     chat.ensureSession(id);
     // The host does not know a chat in which nothing was sent; it stays empty.
-    chat.hydrateSessionFromBackend(id, { activate: false, loadAgentContext: false }).catch(() => {});
+    chat.hydrateSessionFromBackend(id).catch(() => {});
   }
 
   /**
    * The tab comes forward at once, where it stands or else in the given panel, and stays when its conversation cannot be
    * loaded.
    */
-  async openChatSessionFromHistory(
-    sessionId: string,
-    { panelId, loadAgentContext = true }: { panelId?: string; loadAgentContext?: boolean } = {},
-  ): Promise<void> {
+  async openChatSessionFromHistory(sessionId: string, { panelId }: { panelId?: string } = {}): Promise<void> {
     const { chat, visibility, layout } = this.#with;
     const id = sessionId.trim();
     if (!id) return;
@@ -82,7 +79,7 @@ export class TabArrivals {
     const target = panelId ?? layout.ensurePrimaryPanelForKind('chat');
     if (openIn) layout.setPanelActiveTab(openIn, id);
     else if (target) layout.attachTabToPanel('chat', id, target);
-    await chat.loadChatHistory(id, { loadAgentContext });
+    await chat.loadChatHistory(id);
   }
 
   /** The road by which opened and closed chats reach the panels, and with them the stored layout. */

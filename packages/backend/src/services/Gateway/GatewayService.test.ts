@@ -308,9 +308,9 @@ test('no client goes on asking what another one has answered, however long the s
   const question = { approvalId: 'm', messageId: 'm', command: 'reboot', toolName: 'run_fleet_command' };
   sendEvent('s', { type: 'command_ask', ...question });
   gateway.submitFeedback('m', { type: 'SKIP_WAIT' });
-  assert.equal(uiHistory.isAsking('s'), true);
+  assert.equal(uiHistory.getQuestions('s').length, 1);
   gateway.submitFeedback('m', { decision: 'allow' });
-  assert.equal(uiHistory.isAsking('s'), false);
+  assert.equal(uiHistory.getQuestions('s').length, 0);
   assert.deepEqual(updates, ['ADD_MESSAGE', 'REMOVE_MESSAGE']);
 });
 

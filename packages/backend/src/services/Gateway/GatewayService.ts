@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentEvent, StartMode, UserInputPayload } from '@tovrel/shared/chat/agentEvents.ts';
 import type { BranchResult, RollbackResult } from '@tovrel/shared/chat/chatSessions.ts';
-import type { GatewaySessionSnapshot, GatewaySessionSummary } from '@tovrel/shared/chat/chatView.ts';
+import type {
+  ChatOutline,
+  GatewaySessionSnapshot,
+  GatewaySessionSummary,
+} from '@tovrel/shared/chat/chatView.ts';
 import type { MessageFeedback } from '@tovrel/shared/chat/messageFeedback.ts';
 import type { PushChannel, Pushes, RawEventPublisher } from '@tovrel/shared/gateway/pushes.ts';
 import type { McpServerSummary } from '@tovrel/shared/tools/mcpServers.ts';
@@ -16,7 +20,7 @@ import { createEmptySessionContext, type GatewaySessionContext } from './session
 import { offerNotifications } from './sessions/offerNotifications.ts';
 import type { GatewayRunStateSnapshot } from './sessions/RunStateFeed.ts';
 import { SessionRuns, type SettingsReader, type StopTaskOptions } from './sessions/SessionRuns.ts';
-import { buildSessionSummaries, describeSession } from './sessions/sessionSummaries.ts';
+import { buildSessionSummaries, describeSession, type SessionSources } from './sessions/sessionSummaries.ts';
 import { TransportHub } from './TransportHub.ts';
 
 export interface StartTaskOptions {
@@ -94,15 +98,16 @@ export class GatewayService {
 
   getSessionSnapshot(sessionId: string): GatewaySessionSnapshot | null {
     const view = this.#uiHistory.getSession(sessionId);
-    // The stored conversation can be long, and the chat view mostly says everything.
-    const stored = view?.title.trim() ? null : this.#agent.exportChatSession(sessionId);
-    const context = this.#sessions.get(sessionId);
-    if (!view && !stored && !context) return null;
-    return {
-      id: sessionId,
-      ...describeSession({ view, stored, context }),
-      messages: [...(view?.messages ?? [])],
-    };
+    const head = this.#describe(sessionId, view);
+    return head && { ...head, messages: [...(view?.messages ?? [])] };
+  }
+
+  /** What can be told of a session without reading its transcript. */
+  outlineSession(sessionId: string): ChatOutline | null {
+    const view = this.#uiHistory.getSessionSummary(sessionId);
+    const head = this.#describe(sessionId, view);
+    const questions = this.#uiHistory.getQuestions(sessionId);
+    return head && { ...head, messagesCount: view?.messagesCount ?? 0, questions };
   }
 
   async renameSession(sessionId: string, newTitle: string): Promise<void> {
@@ -257,6 +262,17 @@ export class GatewayService {
 
   #publishAgentEvent(sessionId: string, payload: AgentEvent): void {
     this.broadcast({ type: 'agent:event', sessionId, payload });
+  }
+
+  #describe(
+    sessionId: string,
+    view: SessionSources['view'],
+  ): Omit<GatewaySessionSnapshot, 'messages'> | null {
+    // The stored conversation can be long, and the chat view mostly says everything.
+    const stored = view?.title.trim() ? null : this.#agent.exportChatSession(sessionId);
+    const context = this.#sessions.get(sessionId);
+    if (!view && !stored && !context) return null;
+    return { id: sessionId, ...describeSession({ view, stored, context }) };
   }
 
   #addContext(sessionId: string): GatewaySessionContext {

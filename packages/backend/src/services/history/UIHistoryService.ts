@@ -106,12 +106,18 @@ export class UIHistoryService {
   }
 
   /** A question is open only while its run waits, which keeps the session in memory. */
-  isAsking(sessionId: string): boolean {
-    return this.#sessions.get(sessionId)?.messages.some(({ type }) => type === 'ask') ?? false;
+  getQuestions(sessionId: string): UiMessage[] {
+    return this.#sessions.get(sessionId)?.messages.filter(({ type }) => type === 'ask') ?? [];
   }
 
   getSession(sessionId: string): UiSession | null {
     return this.#load(sessionId)?.session ?? null;
+  }
+
+  /** Reads no message from the store. */
+  getSessionSummary(sessionId: string): UiSessionSummary | null {
+    const live = this.#sessions.get(sessionId);
+    return live ? buildUiSessionSummary(live.session) : (this.#summaries.get(sessionId) ?? null);
   }
 
   /** Every stored session with all its messages: only for work that needs the whole store. */

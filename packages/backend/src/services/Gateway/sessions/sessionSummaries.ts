@@ -13,7 +13,7 @@ const PREVIEW_LENGTH = 160;
 const UNTITLED = 'Recovered Session';
 
 /** What the stores and the gateway know of one session; at least one of the three is there. */
-interface SessionSources {
+export interface SessionSources {
   view?: Pick<UiSession, 'id' | 'title' | 'updatedAt'> | null;
   stored?: { id: string; title: string; updatedAt: number } | null;
   context?: GatewaySessionContext;

@@ -14,7 +14,7 @@ export function getAllChatHistory({
       title: view?.title || stored.title,
       messagesCount: view?.messagesCount ?? 0,
       lastMessagePreview: view?.lastMessagePreview ?? '',
-      waitsForUser: uiHistoryService.isAsking(stored.id),
+      waitsForUser: uiHistoryService.getQuestions(stored.id).length > 0,
     };
   });
 }
