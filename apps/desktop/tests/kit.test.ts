@@ -155,7 +155,6 @@ test('a question keeps the focus, no stray key or click destroys anything, and E
   await hasFocus(question);
   const ready = question.locator('.kit-button--danger:not([aria-disabled])');
   await ready.waitFor();
-  await press('Enter');
   await page.mouse.click(5, 5);
   await page.evaluate('__tovrelTogglePalette()');
   await page.locator('.command-palette[inert]').waitFor();
@@ -167,6 +166,27 @@ test('a question keeps the focus, no stray key or click destroys anything, and E
   await press('Tab');
   await hasFocus(question.getByTitle('Cancel'));
   await press('Escape');
+  await hasFocus(button('More'));
+});
+
+test('the first Enter shows the button of a question that the second one presses, and typed text reaches neither', async (t) => {
+  const { page, button, press } = await openGallery(t);
+  await button('More').press('Enter');
+  await press('ArrowUp', 'Enter');
+  const question = page.getByRole('alertdialog');
+  const confirm = button('Overwrite and Paste');
+  const isReady = () => confirm.and(page.locator(':not([aria-disabled])')).waitFor();
+  await isReady();
+  for (const _ of ['pressed', 'held', 'held']) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  await hasFocus(confirm);
+  await press('l', 'Space', 'Enter');
+  await hasFocus(question);
+  await isReady();
+  await press('Enter');
+  await hasFocus(confirm);
+  await press('Enter');
+  await question.waitFor({ state: 'detached' });
   await hasFocus(button('More'));
 });
 

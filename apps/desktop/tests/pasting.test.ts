@@ -92,7 +92,13 @@ for (const [name, runsPastedLines] of [
     await markLines();
     await display.xdotool('key', 'ctrl+shift+v');
     await question.getByText('touch first').waitFor();
-    await answer('Paste and Run');
+    await question.getByText(await tab(terminal.id).innerText(), { exact: true }).waitFor();
+    const confirm = question.getByText('Paste and Run');
+    await confirm.and(page.locator(':not([aria-disabled])')).waitFor();
+    await display.xdotool('key', 'Return');
+    await confirm.and(page.locator(':focus-visible')).waitFor();
+    assert.ok(!existsSync(join(desktop.home.path, 'first')));
+    await display.xdotool('key', 'Return');
     await waitFor('the files', () => existsSync(join(desktop.home.path, 'second')));
   });
 }

@@ -1,15 +1,21 @@
 import { observer } from 'mobx-react-lite';
-import { useTexts } from '../shell/i18n/useTexts.ts';
 import { CodeBlock } from '../shell/kit/CodeBlock.tsx';
 import { ConfirmDialog } from '../shell/kit/ConfirmDialog.tsx';
+import type { AppStore } from '../stores/AppStore.ts';
 import type { PasteGate } from './runtime/PasteGate.ts';
 
 /** Of a longer text nobody reads the rest, and drawing it would hold up the window. */
 const SHOWN_LENGTH = 50_000;
 
 /** Shows the lines that a terminal would run as they are pasted, and asks for them. */
-export const PasteQuestion = observer(function PasteQuestion({ gate }: { gate: PasteGate }) {
-  const { terminal, common } = useTexts();
+export const PasteQuestion = observer(function PasteQuestion({
+  store,
+  gate,
+}: {
+  store: AppStore;
+  gate: PasteGate;
+}) {
+  const { terminal, common } = store.i18n.t;
   const { question } = gate;
   if (!question) return null;
   const { text, isUnasked } = question;
@@ -21,6 +27,7 @@ export const PasteQuestion = observer(function PasteQuestion({ gate }: { gate: P
       open
       unasked={isUnasked}
       title={terminal.pasteLines}
+      subject={gate.tabIds.map((id) => store.getTerminalTab(id)?.title).join(', ')}
       message={
         <div className="paste-question">
           {terminal.pasteRunsLines}

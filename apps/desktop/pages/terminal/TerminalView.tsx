@@ -56,7 +56,7 @@ export const TerminalView = memo(function TerminalView(props: TerminalViewProps)
       {runtime && (
         <CommandDraftHost ref={draft} store={store} runtime={runtime} host={host} isActive={isActive} />
       )}
-      {runtime && isActive && <PasteQuestion gate={runtime.pasteGate} />}
+      {runtime && isActive && <PasteQuestion store={store} gate={runtime.pasteGate} />}
       <TerminalRenamePrompt />
     </div>
   );

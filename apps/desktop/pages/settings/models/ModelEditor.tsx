@@ -73,7 +73,6 @@ export const ModelEditor = observer(function ModelEditor({ store, modelId, onClo
       title={opened ? t.editModel : t.addModel}
       onClose={onClose}
       onEscape={isSaving ? undefined : onClose}
-      onEnter={submit}
       closeLabel={common.close}
       closeDisabled={isSaving}
       footer={

@@ -25,7 +25,7 @@ interface QuestionProps {
   secondaryDanger?: boolean;
 }
 
-/** A question above everything else. Escape cancels it, and Enter confirms what destroys nothing. */
+/** A question above everything else. Escape cancels it. */
 export function ConfirmDialog({ open, ...question }: QuestionProps & { open: boolean }) {
   return open && <Question {...question} />;
 }
@@ -37,7 +37,6 @@ function Question(props: QuestionProps) {
     props.unasked ? 'unasked' : 'asked',
     [props.title, props.subject, typeof props.message === 'string' && props.message].join('\n'),
   );
-  const confirmsWithEnter = !props.danger && !loading;
   const isHeld = loading && !leaveText;
   return (
     <Dialog
@@ -51,7 +50,6 @@ function Question(props: QuestionProps) {
       onClickCapture={refuseEarlyClick}
       onKeyDownCapture={refuseEarlyKey}
       onEscape={isHeld ? undefined : props.onCancel}
-      onEnter={confirmsWithEnter ? props.onConfirm : undefined}
       footer={
         <>
           <Button deaf={!isReady} disabled={isHeld} onClick={() => props.onCancel()}>

@@ -8,7 +8,7 @@ import { Layer } from './Layer.tsx';
 export interface ModalProps extends Omit<ComponentProps<'div'>, 'ref' | 'onKeyDown'> {
   /** Without it Escape does nothing. */
   onEscape?(): void;
-  /** Called by an Enter that no control of the card has taken, and that does not end something typed for elsewhere. */
+  /** Called by an Enter on the card itself, which may have been meant for a terminal. */
   onEnter?(): void;
   /** Without it a click beside the card does nothing. */
   onBackdropClick?(): void;
@@ -33,7 +33,6 @@ function activateFrontCard(): void {
 /** A bare card over the dimmed window, rendered only while it is open. It keeps the focus and gives it back. */
 export function Modal({ onEscape, onEnter, onBackdropClick, className, ...rest }: ModalProps) {
   const ref = useRef<HTMLDivElement>(null);
-  const hasStrayText = useRef(false);
   const pressedBackdrop = useRef(false);
 
   useBorrowedFocus(ref, (card) => {
@@ -68,18 +67,18 @@ export function Modal({ onEscape, onEnter, onBackdropClick, className, ...rest }
           tabIndex={-1}
           className={classNames('kit-modal', className)}
           onKeyDown={(event) => {
-            // Who types at a card without fields has not seen it come, and means the terminal.
-            if (event.target === event.currentTarget && event.key.length === 1) hasStrayText.current = true;
             keepTabInside(event);
             if (event.defaultPrevented || isNativeImeKeyEvent(event)) return;
             if (event.key === 'Escape') {
               event.preventDefault();
               onEscape?.();
             }
-            if (!onEnter || event.target !== event.currentTarget) return;
-            if (event.key !== 'Enter' || event.repeat || hasStrayText.current) return;
-            event.preventDefault();
-            onEnter();
+            if (event.key !== 'Enter') return;
+            const isForCard = event.target === event.currentTarget;
+            // Neither this press nor one that is held may go on to press what it has just reached.
+            if (isForCard || (event.repeat && event.target instanceof HTMLButtonElement))
+              event.preventDefault();
+            if (isForCard) onEnter?.();
           }}
           {...rest}
         />

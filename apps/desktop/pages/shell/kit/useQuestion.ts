@@ -80,11 +80,16 @@ class QuestionWait {
     event.stopPropagation();
   };
 
-  readonly refuseEarlyKey = (event: KeyboardEvent): void => {
-    // Who types at a question has not seen it come, and goes on typing.
-    const isTyped = event.key.length === 1 || (event.key === 'Enter' && !this.#hears(event));
-    if (isTyped && event.target === event.currentTarget) this.begin();
-    if (ANSWERING_KEYS.includes(event.key) && !this.#hears(event)) event.preventDefault();
+  readonly refuseEarlyKey = (event: KeyboardEvent<HTMLElement>): void => {
+    const { key, target, currentTarget: card } = event;
+    const isAnswer = ANSWERING_KEYS.includes(key);
+    const isEarly = isAnswer && !this.#hears(event);
+    if (isEarly) event.preventDefault();
+    // Who types at a question has not seen it come, and goes on typing: none of their keys may meet a button.
+    const isTyped = isAnswer ? isEarly && target === card : key.length === 1;
+    if (!isTyped) return;
+    card.focus();
+    this.begin();
   };
 
   readonly begin = (): void => {

@@ -28,6 +28,11 @@ export class PasteGate {
     return this.waiting[0];
   }
 
+  /** The tabs that get what is pasted: this one, and those of its broadcast group. */
+  get tabIds(): string[] {
+    return [this.#terminalId, ...broadcastStore.targetsOf(this.#terminalId)];
+  }
+
   /** What a page, a model or another program has written may hold more than the user saw. */
   paste(written: string, isUnasked = false): void {
     this.waiting.push({ text: stripControlCharacters(written), isUnasked });
@@ -53,7 +58,7 @@ export class PasteGate {
   }
 
   #runsPastedLines(): boolean {
-    // The paste also reaches the broadcast group, of whose programs nothing is known here.
-    return !this.#term.modes.bracketedPasteMode || broadcastStore.targetsOf(this.#terminalId).length > 0;
+    // Of the programs in the other tabs nothing is known here.
+    return !this.#term.modes.bracketedPasteMode || this.tabIds.length > 1;
   }
 }
