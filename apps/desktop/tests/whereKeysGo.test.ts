@@ -169,6 +169,45 @@ test('the second Enter on a dialog never runs what stands in the terminal', asyn
   await terminal.shows(/^sent later$/m);
 });
 
+test('Ctrl+PageUp and Ctrl+PageDown go round the tabs of the panel in which somebody works, and type nothing', async (t) => {
+  const { page, workspace, composer, type, press } = await startWindow(t, ['chat', 'terminal', 'filesystem']);
+  const opened = [await ShownTerminal.open(page), await ShownTerminal.open(page)];
+  const [first, middle, last] = await page.evaluate(() => appStore.terminalTabs.map(({ id }) => id));
+  const shows = (id: string, kind?: 'chat' | 'filesystem') =>
+    workspace.tab(id, kind).and(page.locator('[data-active]')).waitFor();
+
+  await press('ctrl+Next', 'ctrl+Prior', 'ctrl+Prior');
+  await shows(middle);
+  await type('echo "$((40 + 2))"\n');
+  await opened[0].shows(/^42$/m);
+  await press('ctrl+shift+Next', 'ctrl+shift+Next');
+  await workspace.showing('terminal', [[middle, first, last]]);
+  await press('ctrl+shift+Prior', 'ctrl+Next');
+  await workspace.showing('terminal', [[first, last, middle]]);
+  await shows(first);
+  await press('ctrl+Next');
+  await type('echo "$((50 + 2))"\n');
+  await opened[1].shows(/^52$/m);
+
+  const chats = await page.evaluate(() => [
+    appStore.getOwnedTabIds('chat')[0],
+    appStore.chat.createSession(),
+  ]);
+  await composer.click();
+  await type('old');
+  await press('ctrl+Next');
+  await shows(chats[1], 'chat');
+  await type('new');
+  await press('ctrl+Next');
+  await shows(chats[0], 'chat');
+  await waitFor('the message', async () => (await composer.textContent()) === 'old');
+
+  await workspace.tab(first, 'filesystem').click();
+  await press('ctrl+Prior');
+  await shows(last, 'filesystem');
+  await page.locator('.panel-leaf[data-layout-panel-kind="filesystem"] :focus').waitFor();
+});
+
 test('undo changes the field that has the focus, and only that', async (t) => {
   const { page, directory, composer, type, press } = await startWindow(t, ['chat', 'terminal', 'fileEditor']);
   const file = join(directory, 'notes.txt');

@@ -1,6 +1,14 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { type CSSProperties, type MouseEvent, type SyntheticEvent, useEffect, useMemo, useRef } from 'react';
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+  type SyntheticEvent,
+  useEffect,
+  useMemo,
+  useRef,
+} from 'react';
 import { ErrorBoundary, type Failure } from '../../shell/kit/ErrorBoundary.tsx';
 import { settleKeys } from '../../shell/kit/settleKeys.ts';
 import { ViewFailure } from '../../shell/ViewFailure.tsx';
@@ -9,10 +17,14 @@ import { PanelHeader } from '../frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../frame/PanelRendererProps.ts';
 import { panelKindLabel } from '../frame/panelKindLabel.ts';
 import { PANEL_RENDERERS } from '../panelRenderers.tsx';
+import type { TabStep } from '../store/LayoutStore.ts';
 import { snapToPixels } from '../tree/geometry.ts';
-import type { Panel } from '../tree/LayoutTree.ts';
+import { type Panel, supportsTabs } from '../tree/LayoutTree.ts';
 import type { Workspace } from '../Workspace.ts';
 import './canvas.css';
+
+/** Held with Ctrl; Shift takes the tab along. A program in a terminal never sees them, as in every other terminal. */
+const TAB_STEPS: Partial<Record<string, TabStep>> = { PageUp: -1, PageDown: 1 };
 
 interface LeafProps extends Panel {
   workspace: Workspace;
@@ -61,6 +73,16 @@ const PanelLeaf = observer(function PanelLeaf({ id, kind, workspace }: LeafProps
   const takeFocus = ({ target }: SyntheticEvent) => {
     if (leaf.current!.contains(target as Node)) layout.setFocusedPanel(id);
   };
+  const turnToTab = (event: KeyboardEvent) => {
+    const { key, ctrlKey, altKey, metaKey, shiftKey, target } = event;
+    const step = TAB_STEPS[key];
+    if (!step || !ctrlKey || altKey || metaKey || !supportsTabs(kind)) return;
+    if (!leaf.current!.contains(target as Node)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (shiftKey) layout.moveShownTab(id, step);
+    else layout.showNeighbourTab(id, step);
+  };
   return (
     <div
       ref={leaf}
@@ -72,6 +94,7 @@ const PanelLeaf = observer(function PanelLeaf({ id, kind, workspace }: LeafProps
       {...panelAttributes(id, kind)}
       onMouseDownCapture={takeFocus}
       onFocusCapture={takeFocus}
+      onKeyDownCapture={turnToTab}
       onDropCapture={takeFocus}
     >
       <PanelView id={id} kind={kind} workspace={workspace} />

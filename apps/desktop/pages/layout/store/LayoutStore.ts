@@ -19,6 +19,7 @@ import {
   type PanelTabBinding,
   type PanelTabs,
   type SplitNode,
+  type SplitPosition,
   supportsTabs,
   unique,
 } from '../tree/LayoutTree.ts';
@@ -49,6 +50,9 @@ import { type DraggedTab, type DropTarget, LayoutDrag } from './LayoutDrag.ts';
 import type { LayoutOwner } from './LayoutOwner.ts';
 import { LayoutPersistence } from './LayoutPersistence.ts';
 import { getKnownInventory, PANEL_KIND_ADAPTERS, PANEL_KIND_LIST } from './panelKindAdapters.ts';
+
+/** To the left or to the right. */
+export type TabStep = -1 | 1;
 
 /** The panels of one window. Every change of them passes here: it is validated, bound to the tabs and written. */
 export class LayoutStore {
@@ -268,6 +272,21 @@ export class LayoutStore {
     this.#giveKeysTo(kind, tabId);
   }
 
+  /** Round the ends: behind the last tab comes the first one. */
+  showNeighbourTab(panelId: string, step: TabStep): void {
+    const neighbour = this.#neighbourTab(panelId, step);
+    if (neighbour) this.setPanelActiveTab(panelId, neighbour.id);
+  }
+
+  /** Moves the shown tab by one place, and round the ends too. */
+  moveShownTab(panelId: string, step: TabStep): void {
+    const [kind, tabId] = [this.getPanelKindById(panelId), this.getPanelActiveTabId(panelId)];
+    const neighbour = this.#neighbourTab(panelId, step);
+    if (!kind || !tabId || !neighbour) return;
+    const { id: anchorTabId, position } = neighbour;
+    this.attachTabToPanel(kind, tabId, panelId, { anchorTabId, position });
+  }
+
   /** Shows the tab, and leaves the focus and the keys where they are. */
   uncoverTab(panelId: string, tabId: string): void {
     const binding = { tabIds: this.getPanelTabIds(panelId), activeTabId: tabId };
@@ -357,6 +376,15 @@ export class LayoutStore {
 
   #emptyPanelIds(): Set<string> {
     return new Set(this.panels.map(({ id }) => id).filter((id) => this.getPanelTabIds(id).length === 0));
+  }
+
+  /** Of the shown tab; none where it is alone. */
+  #neighbourTab(panelId: string, step: TabStep): { id: string; position: SplitPosition } | undefined {
+    const tabIds = this.getPanelTabIds(panelId);
+    const place = tabIds.findIndex((id) => id === this.getPanelActiveTabId(panelId));
+    const next = (place + step + tabIds.length) % tabIds.length;
+    if (tabIds.length < 2) return undefined;
+    return { id: tabIds[next], position: next < place ? 'before' : 'after' };
   }
 
   /** For a tab that the user brings forward. */

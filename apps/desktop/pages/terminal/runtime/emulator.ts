@@ -44,11 +44,23 @@ export function toEmulatorOptions(settings: TerminalViewSettings): ITerminalOpti
   return { fontSize, lineHeight: Math.max(1, lineHeight), scrollback, cursorStyle, cursorBlink };
 }
 
-/** The emulator sends nothing for Ctrl+/, which undoes in shells and editors. */
-function sendUndoKey(term: Terminal): void {
-  term.attachCustomKeyEventHandler(({ type, key, ctrlKey, altKey, metaKey }) => {
-    if (type === 'keydown' && key === '/' && ctrlKey && !altKey && !metaKey) term.input(UNDO);
-    return true;
+/** With Ctrl and Shift, as in other terminals. */
+const SCROLLS: Partial<Record<string, (term: Terminal) => void>> = {
+  ArrowUp: (term) => term.scrollLines(-1),
+  ArrowDown: (term) => term.scrollLines(1),
+  Home: (term) => term.scrollToTop(),
+  End: (term) => term.scrollToBottom(),
+};
+
+function handleKeys(term: Terminal): void {
+  term.attachCustomKeyEventHandler(({ type, key, ctrlKey, shiftKey, altKey, metaKey }) => {
+    if (type !== 'keydown' || !ctrlKey || altKey || metaKey) return true;
+    // The emulator sends nothing for Ctrl+/, which undoes in shells and editors.
+    if (key === '/') term.input(UNDO);
+    // A program that fills the screen has its own use for them, and a shell's line would get letters.
+    const scroll = shiftKey && term.buffer.active.type === 'normal' ? SCROLLS[key] : undefined;
+    scroll?.(term);
+    return !scroll;
   });
 }
 
@@ -88,7 +100,7 @@ export function createEmulator(size: TerminalSize): Terminal {
   mendSavedStyle(term);
   separatePrompt(term);
   mendPlainRenderer(term);
-  sendUndoKey(term);
+  handleKeys(term);
   speedUpWheel(term);
   term.write(SHOW_NORMAL_SCREEN);
   return term;
