@@ -260,6 +260,32 @@ test('a double click on the cross of a tab closes that one, and asks nothing', a
   );
 });
 
+test('quick clicks on the cross close tab after tab, however long the host looks for work in them', async (t) => {
+  const { page } = await startDesktop(t);
+  const { tab } = workspaceOf(page);
+  const opened = [];
+  while (opened.length < 4) opened.push(await ShownTerminal.open(page));
+  const [idle, typed, last, left] = opened;
+  await typed.select();
+  await page.keyboard.type('sudo rm');
+  const answer = await page.evaluateHandle(() => {
+    const { holdWork } = korvash.terminal;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    korvash.terminal.holdWork = (ids) => promise.then(() => holdWork(ids));
+    return resolve;
+  });
+  await tab(idle.id).hover();
+  // Each press of the button takes as long as the pause behind it.
+  await tab(idle.id).getByRole('button', { name: 'Close' }).click({ clickCount: 3, delay: 100 });
+  await tab(last.id).waitFor({ state: 'detached' });
+  await answer.evaluate((resolve) => resolve());
+  const question = page.getByRole('alertdialog', { name: 'Close Terminal' });
+  await question.getByRole('button', { name: 'Cancel' }).last().click();
+  await tab(typed.id).waitFor();
+  await page.waitForFunction((ids) => ids.every((id) => !appStore.getTerminalTab(id)), [idle.id, last.id]);
+  await tab(left.id).waitFor();
+});
+
 test('a drafted command waits at the prompt; one whose lines would run asks first', async (t) => {
   const desktop = await startDesktop(t);
   const { page, model } = desktop;

@@ -3,7 +3,8 @@ import { makeAutoObservable, runInAction } from 'mobx';
 import { settleKeys } from '../shell/kit/settleKeys.ts';
 import type { AppStore } from '../stores/AppStore.ts';
 import { STORE_OPTIONS } from '../stores/storeOptions.ts';
-import { type PanelKind, unique } from './tree/LayoutTree.ts';
+import { bindTabs, type PanelKind, type PanelTabBinding, unique } from './tree/LayoutTree.ts';
+import { bindingOf, shownAmong } from './tree/tabBindings.ts';
 
 const log = logger('Workspace');
 
@@ -26,6 +27,8 @@ export type OpenLayoutMenu = LayoutMenuRequest & { readonly offersReconnect: boo
 /** What the user asks of whole tabs and panels, by whichever button, menu or drop, and the questions that it raises. */
 export class WorkspaceActions {
   layoutMenu: OpenLayoutMenu | null = null;
+  /** Terminal tabs that the user has closed, while the host still looks whether something would be lost with them. */
+  closingIds: readonly string[] = [];
   /** Terminal tabs that wait for the user's word before they are closed, since something would be lost with them. */
   pendingTerminalCloseIds: readonly string[] = [];
   /** Chats that wait for it too, because their agent is at work or something stands in them that was not sent. */
@@ -41,6 +44,18 @@ export class WorkspaceActions {
     const tab = this.#store.getTerminalTab(request?.targetTabId);
     const offersReconnect = tab?.config.type === 'ssh' && tab.runtimeState === 'exited';
     this.layoutMenu = request && { ...request, offersReconnect };
+  }
+
+  /**
+   * A panel's tabs without those that are being closed: the next one is there at once, with the keys and under the pointer,
+   * however long the host takes. The last one stays until it is closed, since its panel goes with it.
+   */
+  getShownTabs(panelId: string): PanelTabBinding {
+    const { layout } = this.#store;
+    const binding = bindingOf(layout, panelId);
+    const staying = binding.tabIds.filter((id) => !this.closingIds.includes(id));
+    if (staying.length === 0 || staying.length === binding.tabIds.length) return binding;
+    return bindTabs(staying, shownAmong(staying, 'terminal', binding));
   }
 
   requestCloseTabsByKind(kind: PanelKind, tabIds: readonly string[]): void {
@@ -74,21 +89,27 @@ export class WorkspaceActions {
   }
 
   async #askOrClose(ids: readonly string[]): Promise<void> {
+    this.closingIds = [...this.closingIds, ...ids];
+    this.#settleKeys();
     const holdWork = await this.#store.holdWork(ids);
-    // A double click on the cross asks twice, and the first answer may have closed the tab.
-    const openIds = ids.filter((id) => this.#store.getTerminalTab(id));
-    if (!holdWork) return this.#closeTerminals(openIds);
     runInAction(() => {
-      this.pendingTerminalCloseIds = openIds;
+      this.closingIds = this.closingIds.filter((id) => !ids.includes(id));
+      // Another tab may have been closed meanwhile, and wait for its answer.
+      if (holdWork) this.pendingTerminalCloseIds = unique([...this.pendingTerminalCloseIds, ...ids]);
     });
+    if (!holdWork) await this.#closeTerminals(ids);
   }
 
   async #closeTerminals(ids: readonly string[]): Promise<void> {
     const closings = ids.map(this.#store.closeTab);
     this.#goOnWith('terminal');
-    // No other shell gets the keys of one that has gone by itself. The page has yet to be drawn without it.
-    setTimeout(settleKeys);
+    this.#settleKeys();
     await Promise.all(closings);
+  }
+
+  /** No other shell gets the keys of one that has gone by itself. The page has yet to be drawn without it. */
+  #settleKeys(): void {
+    setTimeout(settleKeys);
   }
 
   /** The keys stay with the kind: in the tab's panel, or in another one once that has gone with its last tab. */

@@ -106,8 +106,8 @@ const PanelLeaf = observer(function PanelLeaf({ id, kind, workspace }: LeafProps
 const PanelView = observer(function PanelView({ id, kind, workspace }: LeafProps) {
   const { store } = workspace;
   const callbacks = useMemo(() => callbacksOf(workspace, { id, kind }), [workspace, id, kind]);
-  const tabIds = computed(() => store.layout.getPanelTabIds(id)).get();
-  const activeTabId = computed(() => store.layout.getPanelActiveTabId(id)).get();
+  const tabIds = computed(() => workspace.actions.getShownTabs(id).tabIds).get();
+  const activeTabId = computed(() => workspace.actions.getShownTabs(id).activeTabId ?? null).get();
   const Renderer = PANEL_RENDERERS[kind];
   const props = { store, panelId: id, tabIds, activeTabId, ...callbacks };
   // With its header, a panel that has failed can still be moved and closed.

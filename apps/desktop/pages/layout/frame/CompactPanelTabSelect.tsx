@@ -61,7 +61,7 @@ export function CompactPanelTabSelect(props: TabChoiceProps) {
             </span>
           ))}
         </button>
-        {onClose && <TabCloseButton label={closeTitle} onClick={() => onClose(active.value)} />}
+        {onClose && <TabCloseButton label={closeTitle} onClose={() => onClose(active.value)} />}
       </div>
       {isOpen && (
         <Menu
@@ -94,7 +94,7 @@ export function CompactPanelTabSelect(props: TabChoiceProps) {
                 <TabFace tab={tab} />
               </button>
               {onClose && (
-                <TabCloseButton role="menuitem" label={closeTitle} onClick={() => onClose(tab.value)} />
+                <TabCloseButton role="menuitem" label={closeTitle} onClose={() => onClose(tab.value)} />
               )}
             </div>
           ))}

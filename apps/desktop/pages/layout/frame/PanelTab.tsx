@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { IconButton } from '../../shell/kit/IconButton.tsx';
 import type { PanelKind } from '../tree/LayoutTree.ts';
+import { unlessDoubleClick } from './unlessDoubleClick.ts';
 import './PanelTab.css';
 
 /** One tab of a panel, as its header shows it. */
@@ -44,14 +45,17 @@ export function TabFace({ tab }: { tab: PanelTab }) {
   );
 }
 
-/** The second click of a double one closes nothing: by then the next tab may stand there. */
-export function TabCloseButton({ onClick, ...props }: Omit<ComponentProps<typeof IconButton>, 'icon'>) {
+interface TabCloseButtonProps extends Omit<ComponentProps<typeof IconButton>, 'icon' | 'onClick'> {
+  onClose(): void;
+}
+
+export function TabCloseButton({ onClose, ...props }: TabCloseButtonProps) {
   return (
     <IconButton
       icon={X}
       size="xs"
       className="panel-tab__close"
-      onClick={(event) => event.detail < 2 && onClick?.(event)}
+      onClick={unlessDoubleClick(onClose)}
       {...props}
     />
   );

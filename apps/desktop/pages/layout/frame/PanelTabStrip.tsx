@@ -53,7 +53,7 @@ export function PanelTabStrip(props: TabChoiceProps) {
               <TabFace tab={tab} />
             </button>
             {onClose && (
-              <TabCloseButton label={closeTitle} tabIndex={tabIndex} onClick={() => onClose(tab.value)} />
+              <TabCloseButton label={closeTitle} tabIndex={tabIndex} onClose={() => onClose(tab.value)} />
             )}
           </div>
         );

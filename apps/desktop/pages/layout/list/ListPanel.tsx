@@ -11,6 +11,7 @@ import { PanelHeader } from '../frame/PanelHeader.tsx';
 import type { PanelRendererProps } from '../frame/PanelRendererProps.ts';
 import { panelKindLabel } from '../frame/panelKindLabel.ts';
 import { TerminalAddButton } from '../frame/TerminalAddButton.tsx';
+import { unlessDoubleClick } from '../frame/unlessDoubleClick.ts';
 import { PANEL_KIND_ADAPTERS } from '../store/panelKindAdapters.ts';
 import { bindingOf } from '../tree/tabBindings.ts';
 import { buildListPanelRows } from './buildListPanelRows.ts';
@@ -123,7 +124,7 @@ const Row = observer(function Row({ panel, mode, id, active, hostId, hostIndex }
           icon={X}
           size="xs"
           label={store.i18n.t.common.close}
-          onClick={() => panel.onRequestCloseTabsByKind(mode, [id])}
+          onClick={unlessDoubleClick(() => panel.onRequestCloseTabsByKind(mode, [id]))}
         />
       }
       {...tabAttributes(hostId ?? panel.panelId, mode, id)}
