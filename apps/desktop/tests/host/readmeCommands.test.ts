@@ -86,7 +86,7 @@ test('the first "npm start" of a fresh clone opens the window with the oldest No
   t.after(() => display.close());
   const home = new DesktopHome(display.name);
   const [machine, clone] = [join(home.path, 'machine'), join(home.path, 'clone')];
-  const old = [`node-${process.platform}-${process.arch}@18.20`, 'npm@9.2'];
+  const old = [`node-${process.platform}-${process.arch}@18.18.0`, 'npm@9.2'];
   await promisify(execFile)('npm', ['install', '--ignore-scripts', '--prefix', machine, ...old]);
   const isSource = (path: string) => !['node_modules', 'dist', '.git'].includes(basename(path));
   cpSync(REPOSITORY, clone, { recursive: true, filter: isSource });
