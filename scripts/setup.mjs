@@ -33,6 +33,7 @@ const TEST_PROGRAMS = {
   ss: 'iproute2',
   sshd: 'openssh-server',
   ssh: 'openssh-client',
+  sshfs: 'sshfs',
   tcsh: 'tcsh',
   sqlite3: 'sqlite3',
   tmux: 'tmux',

@@ -3,6 +3,7 @@ import { readdirSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
+import { lacksShares, mountShare } from '@tovrel/testing/mountShare.ts';
 import { openTestTabs, type TestTabs } from '@tovrel/testing/testTabs.ts';
 import { makePlaces, readTree } from '@tovrel/testing/testTrees.ts';
 import { FileSystemService } from '../FileSystemService.ts';
@@ -61,6 +62,32 @@ describe('a transfer that ends in the middle of a file', () => {
       });
     });
   }
+
+  test('to a share that has gone goes on once it is back, and holds up no other', {
+    skip: lacksShares,
+  }, async (t) => {
+    const share = await mountShare(t);
+    const tree = Object.fromEntries(Array.from({ length: 200 }, (_, index) => [`d/${index}`, `${index}`]));
+    const { from, to } = makePlaces(t, tree);
+    const gone = Promise.withResolvers<void>();
+    const copyTo = (place: string, onProgress = () => {}) =>
+      files.transferEntries('local', [join(from, 'd')], 'local', place, { mode: 'copy', onProgress });
+    let steps = 0;
+    const transfer = copyTo(share.path, () => {
+      if (++steps !== 50) return;
+      share.goAway();
+      gone.resolve();
+    });
+    await gone.promise;
+    t.mock.timers.enable({ apis: ['setTimeout'] });
+    t.mock.timers.tick(10 * 60_000);
+    t.mock.timers.reset();
+    await copyTo(to);
+    assert.deepEqual(readTree(join(to, 'd')), readTree(join(from, 'd')));
+    share.comeBack();
+    await transfer;
+    assert.deepEqual(readTree(join(share.path, 'd')), readTree(join(from, 'd')));
+  });
 
   test('from a tab that is closed fails at once, and its remainder goes away', async (t) => {
     const { from, to } = makePlaces(t, { 'd/small': 'x', 'd/large': '' });

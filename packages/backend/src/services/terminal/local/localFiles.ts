@@ -27,8 +27,8 @@ import {
   toFileStat,
 } from '../fileSystemEntries.ts';
 import type { FileChunkRead, FileChunkWrite, TerminalFileSystemBackend } from '../TerminalBackend.ts';
+import { DiskThreads } from './DiskThreads.ts';
 import type { EntryStatus } from './diskJobs.ts';
-import { inDiskThread } from './inDiskThread.ts';
 import { copyLocalFile } from './localFileCopy.ts';
 import { openForReading, writeFully } from './localFileHandles.ts';
 import { replaceLocalFile } from './replaceLocalFile.ts';
@@ -178,12 +178,16 @@ async function holdName(sourcePath: string, targetPath: string): Promise<boolean
   }
 }
 
+let statusThreads = new DiskThreads();
+
 /** Nothing for an entry that does not answer in time: a network drive that has gone must not hide what lies beside it. */
 async function readStatuses(paths: string[]): Promise<(EntryStatus | undefined)[]> {
   if (paths.length > FEW_ENTRIES && !paths.some(isSilent)) {
-    const statuses = inDiskThread('readStatuses', paths);
+    const statuses = statusThreads.run('readStatuses', paths);
     const inTime = await withTimeLimit(statuses, STATUS_LIMIT_MS, '').catch(() => undefined);
     if (inTime) return inTime;
+    // They still wait there.
+    statusThreads = new DiskThreads();
   }
   const readStatus = (path: string) => untilDiskAnswers(path, STATUS_LIMIT_MS, () => lstat(path));
   return Promise.all(paths.map((path) => readStatus(path).catch(() => undefined)));

@@ -1,7 +1,7 @@
 import { isAbsolute } from 'node:path';
 import { withTimeLimit } from '../../../../util/async/withTimeLimit.ts';
 import { draftName } from '../../../../util/disk/draftName.ts';
-import { inDiskThread } from '../../../terminal/local/inDiskThread.ts';
+import { DiskThreads } from '../../../terminal/local/DiskThreads.ts';
 import type { FileCopyProgress, FileStat } from '../../../terminal/TerminalBackend.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import { joinPathForOs, parentPathForOs } from '../../osPaths.ts';
@@ -31,6 +31,7 @@ type OnBytes = (bytesWritten: number) => void;
 /** Copies single files along the fastest road between two tabs. A file has its name only once it is whole. */
 export class FileCopier {
   readonly #route: CopyRoute;
+  readonly #diskThreads = new DiskThreads();
   #copied = 0;
 
   constructor(route: CopyRoute) {
@@ -117,7 +118,7 @@ export class FileCopier {
       source.type === 'local' && target.type === 'local' && [file.sourcePath, targetPath].every(isAbsolute);
     if (!isLocal || file.size > SMALL_FILE_BYTES || this.#copied++ < FEW_FILES) return false;
     const size = await cancellation.awaitWithCancellation(() =>
-      inDiskThread('copySmallFile', file.sourcePath, draftPath, targetPath),
+      this.#diskThreads.run('copySmallFile', file.sourcePath, draftPath, targetPath),
     );
     if (size !== undefined) onBytes(size);
     return size !== undefined;
