@@ -216,6 +216,33 @@ test('what the agent writes shows in the list and in the open file', async (t) =
   await panel.row('a.ini').getByText('17 B').waitFor();
 });
 
+test('what the agent has written meanwhile shows as soon as nothing unsaved is left', async (t) => {
+  const { desktop, page, editor, edit, directory } = await browse(t, { 'a.ini': 'port=80\n' });
+  const area = await edit('a.ini');
+  const path = join(directory, 'a.ini');
+  const { model } = desktop;
+  const agentWrites = async (content: string) => {
+    model.expect([{ call: 'write_file', args: { tabIdOrName: 'Local', filePath: path, content } }]);
+    model.expect('Done.');
+    await page.evaluate(() => appStore.sendChatMessage(null, 'Change it.'));
+    await waitFor('the file', () => readFileSync(path, 'utf8') === content);
+  };
+  const shows = (text: string) => waitFor(text, async () => (await area.inputValue()) === text);
+
+  await page.keyboard.type('#');
+  await agentWrites('port=443\n');
+  await shows('#port=80\n');
+  await page.keyboard.press('Control+z');
+  await shows('port=443\n');
+  await editor.getByText('Unsaved').waitFor({ state: 'hidden' });
+
+  // That is no edit of the user's, so there is nothing to undo or do again.
+  for (const key of ['Control+z', 'Control+Shift+z']) {
+    await page.keyboard.press(key);
+    await shows('port=443\n');
+  }
+});
+
 test('unsaved text is there again after the host was told to end, and after it was killed', async (t) => {
   const { desktop, page, edit, directory } = await browse(t, { 'a.txt': 'a\n', 'b.txt': 'b\n' });
   await edit('a.txt');

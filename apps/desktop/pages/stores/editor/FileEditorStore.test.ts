@@ -57,6 +57,22 @@ test('unsaved text is dropped only when the user agrees', async (t) => {
   assert.deepEqual([editor.content, editor.asksToDiscard], ['text of /b', false]);
 });
 
+test('what others write during a save shows once that is done', async (t) => {
+  const { host, editor, open } = await openEditor(t);
+  await open('/a');
+  editor.updateContent('mine');
+  const writes = host.defer('filesystem:writeTextFile');
+  const saving = editor.save();
+  await host.settled();
+  host.handlers['filesystem:readTextFile'] = () => ({ ...text('/a'), content: 'theirs' });
+  await editor.followWrite({ terminalId: 'tab', filePath: '/a' });
+  assert.equal(editor.content, 'mine');
+  writes[0]!.resolve(undefined as never);
+  assert.ok(await saving);
+  await host.settled();
+  assert.deepEqual([editor.content, editor.dirty], ['theirs', false]);
+});
+
 test('unsaved text outlives a page that crashes, and a saved document is closed', async (t) => {
   const { host, started, editor, open } = await openEditor(t);
   host.handlers['filesystem:writeTextFile'] = () => ({ ok: true });

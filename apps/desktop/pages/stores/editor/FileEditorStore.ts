@@ -89,10 +89,22 @@ export class FileEditorStore {
         if (!disconnection && this.mode === 'error') log.inBackground('Loading a file', this.refresh());
       },
     );
+    // What others have written meanwhile was not shown.
+    reaction(
+      () => this.isUnedited,
+      (isUnedited) => {
+        if (isUnedited && this.mode === 'text') log.inBackground('Reading a file again', this.#readAgain());
+      },
+    );
   }
 
   get hasActiveDocument(): boolean {
     return Boolean(this.terminalId && this.filePath);
+  }
+
+  /** Whether the text that is shown is the file's. */
+  get isUnedited(): boolean {
+    return !this.dirty && !this.busy;
   }
 
   get canSave(): boolean {
@@ -242,13 +254,17 @@ export class FileEditorStore {
 
   /** Shows what somebody else has written into the file, unless the user has begun to edit it. */
   async followWrite({ terminalId, filePath }: FileWrite): Promise<void> {
-    const version = this.documentVersion;
-    const isUnedited = () => version === this.documentVersion && !this.dirty && !this.busy;
-    if (terminalId !== this.terminalId || filePath !== this.filePath || !isUnedited()) return;
-    const read = await readDocument(terminalId, filePath).catch(() => undefined);
-    if (!read || !isUnedited()) return;
+    if (terminalId === this.terminalId && filePath === this.filePath && this.isUnedited)
+      await this.#readAgain();
+  }
+
+  async #readAgain(): Promise<void> {
+    const { terminalId, filePath, documentVersion: version } = this;
+    const read = await readDocument(terminalId!, filePath!).catch(() => undefined);
+    if (!read || version !== this.documentVersion || !this.isUnedited) return;
+    const statusMessage = read.content === this.content ? this.statusMessage : null;
     runInAction(() =>
-      Object.assign(this, { errorMessage: null, statusMessage: null }, read, { lossy: read.lossy === true }),
+      Object.assign(this, { errorMessage: null, statusMessage }, read, { lossy: read.lossy === true }),
     );
   }
 
