@@ -146,6 +146,10 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     return this.#sessions.get(ptyId)?.hasShellIntegration;
   }
 
+  getCommandRefusal(ptyId: string): string | undefined {
+    return this.#sessions.get(ptyId)?.commandRefusal;
+  }
+
   async getActivity(ptyId: string): Promise<ShellActivity | undefined> {
     // fish and tcsh cannot read the script.
     const stdin = `echo $PPID $$; ${LIST_PROCESSES}`;

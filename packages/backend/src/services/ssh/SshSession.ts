@@ -44,6 +44,8 @@ export class SshSession {
   /** Whether the shell reports the end of its commands; unknown until it is ready. */
   hasShellIntegration: boolean | undefined;
   isPosixShell: boolean | undefined;
+  /** Why nobody can run a command in the shell, where that is so. */
+  commandRefusal: string | undefined;
   /** Some servers give none. */
   hasTerminal = true;
   /** What has gone wrong on the way to the shell, as the lines that told of it. */

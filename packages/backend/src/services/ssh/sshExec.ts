@@ -6,8 +6,15 @@ export const DEFAULT_EXEC_TIMEOUT_MS = 6000;
 /** Room for the process list of a machine with tens of thousands of processes. */
 const MAX_OUTPUT_BYTES = 32 * 1024 * 1024;
 
+interface CollectedOutput {
+  stdout: string;
+  stderr: string;
+  /** As the login shell has handed it on. */
+  exitCode?: number;
+}
+
 /**
- * Runs a command beside the shell and collects its output; its exit status does not matter. A command that outlives
+ * Runs a command beside the shell and collects its output, whatever its exit status. A command that outlives
  * the limit or prints too much is killed, because a server allows only few sessions at once.
  */
 export async function execCollect(
@@ -15,7 +22,7 @@ export async function execCollect(
   command: string,
   timeoutMs = DEFAULT_EXEC_TIMEOUT_MS,
   stdin?: string,
-): Promise<{ stdout: string; stderr: string }> {
+): Promise<CollectedOutput> {
   const starting = startCommand(client, command);
   try {
     return await withTimeLimit(
@@ -29,7 +36,7 @@ export async function execCollect(
   }
 }
 
-function collectOutput(channel: ClientChannel, stdin?: string): Promise<{ stdout: string; stderr: string }> {
+function collectOutput(channel: ClientChannel, stdin?: string): Promise<CollectedOutput> {
   return new Promise((resolve, reject) => {
     const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
     let outputBytes = 0;
@@ -42,10 +49,11 @@ function collectOutput(channel: ClientChannel, stdin?: string): Promise<{ stdout
     channel.on('data', collect(output.stdout));
     channel.stderr.on('data', collect(output.stderr));
     channel.on('error', reject);
-    channel.on('close', () =>
+    channel.on('close', (code?: number | null) =>
       resolve({
         stdout: Buffer.concat(output.stdout).toString(),
         stderr: Buffer.concat(output.stderr).toString(),
+        exitCode: code ?? undefined,
       }),
     );
     if (stdin !== undefined) channel.end(stdin);

@@ -18,8 +18,8 @@ export const SSH_TIMING = {
   /** From the interrupt that clears the command line to the hook line. */
   interruptSettleMs: 500,
   shellInitRetryMs: 8000,
-  /** PowerShell takes its time to start. */
-  windowsShellInitRetryMs: 20_000,
+  /** PowerShell takes its time to start, twice as much where the login shell is another one. */
+  powerShellStartMs: 60_000,
 };
 
 export type SshTiming = typeof SSH_TIMING;

@@ -1,6 +1,4 @@
-import { constants } from 'node:os';
 import type { Duplex } from 'node:stream';
-import { StringDecoder } from 'node:string_decoder';
 import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, ClientChannel } from 'ssh2';
@@ -22,9 +20,10 @@ import { buildConnectSocketIfNeeded } from './connection/sshTransport.ts';
 import { detectRemoteOs } from './remoteSystem.ts';
 import type { SshSession } from './SshSession.ts';
 import { NO_ANSWER } from './sftp/AnswerWatch.ts';
+import { connectChannel } from './shell/connectChannel.ts';
 import { openShellChannel } from './shell/openShellChannel.ts';
 import { ShellStart } from './shell/ShellStart.ts';
-import { bootstrapWindowsSession } from './shell/windowsBootstrap.ts';
+import { servePowerShell } from './shell/servePowerShell.ts';
 
 const DEFAULT_TERMINAL_TYPE = 'xterm-256color';
 
@@ -126,14 +125,11 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
   if (session.hasEnded) return;
 
   const isRaw = isRawShellPreset(config.algorithmsPreset);
+  const termType = config.termType || DEFAULT_TERMINAL_TYPE;
   // The shell starts while the machine is examined; each round trip saved is time that the user does not wait.
-  const opening = openShellChannel(client, {
-    termType: config.termType || DEFAULT_TERMINAL_TYPE,
-    size: session.size,
-    withoutEnvironment: isRaw,
-  });
+  const opening = openShellChannel(client, { termType, size: session.size, withoutEnvironment: isRaw });
   opening.catch(() => {});
-  const powerShellLine = isRaw ? undefined : await examineMachine(session, client, context);
+  if (!isRaw) await examineMachine(session, client, context);
   if (session.hasEnded) return;
 
   session.report('step', 'Opening interactive shell...');
@@ -141,18 +137,16 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
     const channel = await withTimeLimit(opening, context.timing.shellOpeningMs, NO_ANSWER);
     if (session.hasEnded) return;
     if (isRaw) serveRawShell(session, client, channel);
-    else serveShell(session, channel, new ShellStart(session, context.timing, powerShellLine));
+    else if (session.remoteOs === 'windows')
+      await servePowerShell(session, client, { login: channel, termType, timing: context.timing });
+    else serveShell(session, channel, new ShellStart(session, context.timing));
   } catch (error) {
     fail(session, 'Failed to open shell', error);
   }
 }
 
-/** Answers the line that starts PowerShell on a Windows machine. */
-async function examineMachine(
-  session: SshSession,
-  client: Client,
-  context: SshContext,
-): Promise<(() => string) | undefined> {
+/** Learns what machine it is, and opens the way to its files. */
+async function examineMachine(session: SshSession, client: Client, context: SshContext): Promise<void> {
   const login = loginOf(session);
   if (context.unexamined.has(login)) {
     void session.remoteOsKnown.then((remoteOs) => {
@@ -162,17 +156,15 @@ async function examineMachine(
       session.client = client;
       void startFiles(session, client, context);
     });
-    return undefined;
+    return;
   }
   session.client = client;
   session.report('step', 'Detecting remote OS...');
   const startingFiles = startFiles(session, client, context);
   // Last, because a server may allow no more sessions than the shell and the files need.
   session.remoteOs = await detectRemoteOs(client);
-  if (session.remoteOs !== 'windows') return undefined;
   // An old PowerShell reports through files. No other shell waits for them.
-  await startingFiles;
-  return bootstrapWindowsSession(session, client);
+  if (session.remoteOs === 'windows') await startingFiles;
 }
 
 async function startFiles(session: SshSession, client: Client, { timing }: SshContext): Promise<void> {
@@ -205,20 +197,4 @@ function serveShell(session: SshSession, channel: ClientChannel, start: ShellSta
   connectChannel(session, channel, (text) => start.receive(text));
   session.report('step', 'Initializing shell integration...');
   start.begin();
-}
-
-function connectChannel(session: SshSession, channel: ClientChannel, receive: (text: string) => void): void {
-  for (const stream of [channel, channel.stderr]) {
-    // A character may be cut in two by the packets, in each stream on its own.
-    const decoder = new StringDecoder('utf8');
-    stream.on('data', (chunk: Buffer) => receive(decoder.write(chunk)));
-  }
-  channel.on('error', () => {});
-  channel.on('close', (code?: number | null, signal?: string) => {
-    const signalNumber = constants.signals[signal as NodeJS.Signals];
-    const hasTurnedAway = session.initializationState === 'initializing' && typeof code === 'number';
-    const end = session.isDevice || hasTurnedAway ? 'over' : undefined;
-    session.end(code ?? 0, code ?? (signalNumber ? 128 + signalNumber : -1), end);
-  });
-  session.attachChannel(channel);
 }

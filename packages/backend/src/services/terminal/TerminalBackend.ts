@@ -54,6 +54,8 @@ export interface TerminalBackend {
   isAsking?(ptyId: string): boolean | undefined;
   /** Whether the session's shell prints completion markers; absent or undefined means that it is not known. */
   hasShellIntegration?(ptyId: string): boolean | undefined;
+  /** Why nobody can run a command in the session's shell, where that is so. */
+  getCommandRefusal?(ptyId: string): string | undefined;
   /** False where the machine has given the session no terminal. */
   hasTerminal?(ptyId: string): boolean | undefined;
   /** Whether a shell without completion markers is known to speak the language of `sh`. */

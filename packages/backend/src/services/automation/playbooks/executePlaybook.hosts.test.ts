@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -10,8 +11,10 @@ import type { SavedSshConnection } from '@tovrel/shared/settings/settings.ts';
 import { HOUR_MS } from '@tovrel/shared/util/durations.ts';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { findFreePort } from '@tovrel/testing/network/findFreePort.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { placeShell } from '@tovrel/testing/placeShell.ts';
 import { step } from '@tovrel/testing/playbookSteps.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { executePlaybook } from './executePlaybook.ts';
@@ -110,6 +113,27 @@ test('no command is kept waiting by what a start file has set up for people, who
   });
   assert.deepEqual([targets[0]!.steps[1]!.output, targets[0]!.rollbackOk], ['new on', true]);
 });
+
+for (const shell of ['windows-cmd', 'windows-powershell']) {
+  test(`on a Windows host whose users log in with ${shell}, a script may end its shell`, {
+    skip: lacks(shell),
+  }, async (t) => {
+    const { run } = await prepare(t, await startHosts(t, ['a'], {}, { shell: placeShell(t, shell) }));
+    const place = `C:/tovrel-${randomUUID()}`;
+    const create = step(`$null = New-Item ${place} -ItemType Directory; cd ${place}; "made"`, {
+      undo: `cd /; Remove-Item ${place}; "undone"`,
+    });
+    const look = step(`$PWD.Path; cd /; Remove-Item ${place}`);
+    const good = await run({ targets: ['a'], steps: [create, step('"two"; exit 0'), look] });
+    assert.deepEqual(
+      good.targets[0]!.steps.map(({ output, error }) => error ?? output),
+      ['made', 'two', place],
+    );
+    const bad = await run({ targets: ['a'], steps: [create, step('exit 3'), look] });
+    const [target] = bad.targets;
+    assert.deepEqual([target!.steps.at(-1)!.error, target!.rollbackOk], ['exit code 3', true]);
+  });
+}
 
 for (const shell of ['/usr/bin/dash', '/usr/bin/fish']) {
   test(`a host whose users log in with ${shell} runs a playbook as any other does`, async (t) => {

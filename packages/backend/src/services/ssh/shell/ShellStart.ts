@@ -1,6 +1,6 @@
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { stripTerminalControlSequences } from '../../terminal/output/outputText.ts';
-import { HiddenTerminal, shownAfterStart } from '../../terminal/shell/hiddenTerminal.ts';
+import { HiddenTerminal } from '../../terminal/shell/hiddenTerminal.ts';
 import { DEVICE_PROMPT, PROMPT_END } from '../../terminal/shell/prompts.ts';
 import { asksQuestion } from '../../terminal/shell/question.ts';
 import { KORVASH_READY_MARKER, stripReadyMarker } from '../../terminal/shell/shellIntegrationMarkers.ts';
@@ -54,8 +54,6 @@ const LINE_EDITOR_MS = 100;
 /** What asks for a value, as `Name: ` does, and unlike the prompts `user@host:`, `host: ` and `[12:00] ~/data : `. */
 const LABEL = /^(?:[A-Z]|[a-z]+ )[^@~]*:$/;
 
-const CONTINUATION_RETURN_MS = 50;
-
 const START_FILES_CUT =
   'The shell showed no prompt, so its start files were interrupted. What they would have set after that is missing.';
 
@@ -67,8 +65,6 @@ const START_FILES_CUT =
 export class ShellStart {
   readonly #session: SshSession;
   readonly #timing: SshTiming;
-  /** Set for PowerShell: the line that starts it with its integration. */
-  readonly #powerShellLine: (() => string) | undefined;
   readonly #terminal: HiddenTerminal;
   readonly #timers = new Set<NodeJS.Timeout>();
   /** Runs while nothing is printed. */
@@ -90,25 +86,20 @@ export class ShellStart {
   /** Whether the latest line has been sent the script that it reads. */
   #hasScript = false;
 
-  constructor(session: SshSession, timing: SshTiming, powerShellLine?: () => string) {
+  constructor(session: SshSession, timing: SshTiming) {
     this.#session = session;
     this.#timing = timing;
-    this.#powerShellLine = powerShellLine;
-    const isPowerShell = () => this.#powerShellLine !== undefined || this.#isPowerShell;
-    this.#terminal = new HiddenTerminal((answer) => session.write(answer), isPowerShell);
+    this.#terminal = new HiddenTerminal(
+      (answer) => session.write(answer),
+      () => this.#isPowerShell,
+    );
   }
 
   begin(): void {
-    const { firstInjectionMs, interruptSettleMs, windowsShellInitRetryMs } = this.#timing;
     this.#session.resources.defer(() => this.#stopTimers());
-    if (this.#powerShellLine) {
-      this.#timers.add(setInterval(() => this.#retry(), windowsShellInitRetryMs));
-      this.#later(firstInjectionMs + interruptSettleMs, () => this.#type());
-      return;
-    }
     // What is typed before a prompt shows may reach whatever the start files run, such as an editor in a multiplexer.
     // So the line goes out at the first prompt, or after a silence to a shell that shows none.
-    this.#awaitSilence(firstInjectionMs);
+    this.#awaitSilence(this.#timing.firstInjectionMs);
   }
 
   receive(text: string): void {
@@ -118,15 +109,13 @@ export class ShellStart {
     }
     this.#buffer = (this.#buffer + text).slice(-MAX_BUFFER_LENGTH);
     this.#answer = (this.#answer + text).slice(-MAX_BUFFER_LENGTH);
-    const sign = this.#powerShellLine ? KORVASH_READY_MARKER : `${KORVASH_READY_MARKER}${this.#number}`;
+    const sign = `${KORVASH_READY_MARKER}${this.#number}`;
     const ready = this.#buffer.indexOf(sign);
     // What shows in the tab, its terminal answers.
     const isHidden = ready < 0 && !this.#session.isAsking && !this.#isFullScreen;
     if (isHidden) this.#terminal.hear(text);
     if (ready >= 0) {
       this.#finish(ready, ready + sign.length);
-    } else if (this.#powerShellLine) {
-      return;
     } else if (this.#isFullScreen) {
       this.#awaitSilence(FULL_SCREEN_MS);
     } else if (!this.#hasTyped) {
@@ -169,10 +158,7 @@ export class ShellStart {
   #finish(ready: number, end: number): void {
     const session = this.#session;
     const greeting = this.#buffer.slice(0, ready);
-    const rest = this.#powerShellLine
-      ? shownAfterStart(this.#buffer, ready)
-      : stripReadyMarker(this.#buffer.slice(end)).trimStart();
-    const isContinued = /\n>>\s*\n/.test(greeting) || /\n>>$/.test(this.#buffer.trimEnd());
+    const rest = stripReadyMarker(this.#buffer.slice(end)).trimStart();
     this.#buffer = '';
     this.#stopTimers();
 
@@ -185,17 +171,8 @@ export class ShellStart {
     session.isPosixShell = isPosixShell(greeting);
     session.hasShellIntegration ??= hasHooks(greeting);
     // A prompt may have been shown behind what the start files have asked.
-    session.emit(LINE_TAKEN + CLEAR_SCREEN + this.#failures);
+    session.emit(LINE_TAKEN + CLEAR_SCREEN + session.startFailures.join(''));
     session.receive(rest);
-    if (isContinued && this.#powerShellLine) {
-      this.#later(CONTINUATION_RETURN_MS, () => session.write('\r'));
-    }
-  }
-
-  /** What the user has to know above the first prompt. On Windows there is one row for it. */
-  get #failures(): string {
-    const text = this.#session.startFailures.join('');
-    return this.#powerShellLine ? `\x1b[?7l${text.replaceAll('\r\n', ' ')}\x1b[?7h` : text;
   }
 
   get #isFullScreen(): boolean {
@@ -346,7 +323,6 @@ export class ShellStart {
     this.#answer = '';
     this.#hasScript = false;
     this.#write(this.#takesPaste ? `\x1b[200~${line.trimEnd()}\x1b[201~\n` : line);
-    if (this.#powerShellLine) return;
     this.#awaitSilence(this.#buffer ? this.#timing.shellInitRetryMs : this.#timing.firstInjectionMs);
   }
 
@@ -357,11 +333,10 @@ export class ShellStart {
 
   /** As the login shell of a Unix machine. */
   get #isPowerShell(): boolean {
-    return !this.#powerShellLine && isPowerShell(this.#buffer);
+    return isPowerShell(this.#buffer);
   }
 
   #startLine(): string {
-    if (this.#powerShellLine) return this.#powerShellLine();
     if (this.#isPowerShell) return POWERSHELL_HOOK_LINE;
     return this.#isRefused ? buildPlainLine(this.#number, this.#buffer) : buildHookLine(this.#number);
   }

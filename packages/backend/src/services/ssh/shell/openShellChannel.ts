@@ -24,6 +24,19 @@ export function openShellChannel(client: Client, options: ShellOptions): Promise
   });
 }
 
+/** Opens a session channel with a terminal and that command in the place of the login shell. */
+export function openCommandChannel(
+  client: Client,
+  command: string,
+  { termType, size }: Pick<ShellOptions, 'termType' | 'size'>,
+): Promise<ClientChannel> {
+  return new Promise((resolve, reject) => {
+    client.exec(command, { pty: { term: termType, ...size, width: 0, height: 0 } }, (error, channel) =>
+      error ? reject(error) : resolve(channel),
+    );
+  });
+}
+
 /** The part of ssh2's protocol layer that sends the requests of a session channel. */
 interface ChannelRequests {
   pty(

@@ -9,7 +9,7 @@ import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SSHBackend } from '../SSHBackend.ts';
 
 /**
- * A login shell that answers as cmd.exe and PowerShell do to what a tab asks of them. The interactive one reports
+ * A login shell that answers as cmd.exe and PowerShell do to what a tab asks of them. The PowerShell that it starts reports
  * every line that is typed as a finished command.
  */
 function windowsShell(build: number, temporary: string): string {
@@ -25,8 +25,8 @@ const decode = (line) => {
 const now = () => Date.now() - 3_600_000;
 const quoted = (script, name) => script.split(name)[1].split("'")[1].replaceAll('\\\\', '/');
 
-if (flag === '-c') {
-  const script = decode(command);
+const script = decode(command);
+if (flag === '-c' && !script.includes('__KORVASH_READY__')) {
   if (command === 'cmd.exe /c ver') console.log('Microsoft Windows [Version 10.0.${build}]');
   else if (script.includes('TempPath'))
     console.log(JSON.stringify({ Version: '10.0.${build}', CSName: 'BOX', Arch: 'x64', TempPath: ${JSON.stringify(temporary)} }));
@@ -40,18 +40,11 @@ if (flag === '-c') {
 }
 
 const base64 = (text) => Buffer.from(text).toString('base64');
-let files;
+const files = script.includes('__korvash_marker_path')
+  ? { marker: quoted(script, '__korvash_marker_path='), output: quoted(script, '__korvash_output_path=') }
+  : {};
 let sequence = 0;
-process.stdin.setRawMode(true).on('data', (chunk) => {
-  if (!files) {
-    typed += chunk;
-    if (!typed.endsWith('\\r')) return;
-    const script = decode(typed);
-    files = script.includes('__korvash_marker_path')
-      ? { marker: quoted(script, '__korvash_marker_path='), output: quoted(script, '__korvash_output_path=') }
-      : {};
-    console.log('__KORVASH_READY__');
-  }
+const prompt = () => {
   sequence++;
   const fields = 'ec=' + (sequence - 1) + ';cwd_b64=' + base64('C:\\\\work') + ';home_b64=' + base64('C:\\\\Users\\\\me');
   if (files.marker) {
@@ -61,8 +54,10 @@ process.stdin.setRawMode(true).on('data', (chunk) => {
     utimesSync(files.marker, now() / 1000, now() / 1000);
   } else process.stdout.write('\\x1b]1337;korvash_precmd;' + fields + '\\x07');
   process.stdout.write('PS C:\\\\work> ');
-});
-let typed = '';
+};
+process.stdin.setRawMode(true).on('data', prompt);
+console.log('__KORVASH_READY__');
+if (script) prompt();
 `;
 }
 

@@ -11,10 +11,22 @@ import { BOOTSTRAP_INFO_COMMAND, buildSweepCommand } from './windowsScripts.ts';
 
 /**
  * Decides how the PowerShell of a Windows tab reports its commands, and prepares the files for one that cannot do so
- * in its output. Answers the line that starts it. Never fails: a machine that does not answer gets the usual markers.
+ * in its output. Answers the command that starts it, or nothing where the machine lets nobody start one. A machine that does
+ * not answer in time gets the usual markers.
  */
-export async function bootstrapWindowsSession(session: SshSession, client: Client): Promise<() => string> {
-  const files = await prepareTrackingFiles(session, client).catch(() => undefined);
+export async function bootstrapWindowsSession(
+  session: SshSession,
+  client: Client,
+): Promise<string | undefined> {
+  const { stdout, exitCode } = await execCollect(
+    client,
+    BOOTSTRAP_INFO_COMMAND,
+    WINDOWS_QUERY_LIMIT_MS,
+  ).catch(() => ({ stdout: '{}', exitCode: undefined }));
+  if (!stdout) return undefined;
+  // PowerShell as the login shell makes each failure a 1.
+  const andItsCode = exitCode === 1 ? ';exit $LASTEXITCODE' : '';
+  const files = await prepareTrackingFiles(session, client, stdout).catch(() => undefined);
   session.hasShellIntegration = !files;
   const start = buildWindowsPowerShellEncodedCommand({
     commandTrackingMode: files ? 'windows-powershell-sidecar' : 'shell-integration',
@@ -22,15 +34,15 @@ export async function bootstrapWindowsSession(session: SshSession, client: Clien
     commandRequestPath: files?.commandRequestPath,
     commandOutputPath: files?.commandOutputPath,
   });
-  return () => `powershell.exe -NoLogo -NoProfile -NoExit -EncodedCommand ${start}\r`;
+  return `powershell.exe -NoLogo -NoProfile -NoExit -EncodedCommand ${start}${andItsCode}`;
 }
 
 async function prepareTrackingFiles(
   session: SshSession,
   client: Client,
+  information: string,
 ): Promise<RemoteTrackingFiles | undefined> {
-  const { stdout } = await execCollect(client, BOOTSTRAP_INFO_COMMAND, WINDOWS_QUERY_LIMIT_MS);
-  const answer = JSON.parse(stdout || '{}');
+  const answer = JSON.parse(information);
   const system = describeWindows(answer);
   session.systemInfo.learn(system);
   const usesFiles = shouldUseWindowsPowerShellSidecar({

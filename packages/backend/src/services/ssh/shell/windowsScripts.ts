@@ -38,13 +38,14 @@ export const SYSTEM_INFO_COMMAND = buildPowerShellCommand(
   ...PRINT_TEXT,
 );
 
-/** The same with the user's temporary directory. */
+/** The same with the user's temporary directory. Its exit code shows whether the login shell hands on those of programs. */
 export const BOOTSTRAP_INFO_COMMAND = buildPowerShellCommand(
   ...USE_UTF8,
   ...DESCRIBE_SYSTEM,
   '$text = @{ Version = $os.Version; CSName = $os.CSName; Arch = $arch; ' +
     'TempPath = [IO.Path]::GetTempPath() } | ConvertTo-Json -Compress',
   ...PRINT_TEXT,
+  'exit 3',
 );
 
 function quotedPath(path: string): string {

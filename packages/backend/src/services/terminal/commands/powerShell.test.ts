@@ -92,10 +92,13 @@ for (const { title, ...place } of PLACES) {
     assert.equal(exitCode, 1);
     assert.deepEqual(await run('"good"'), ['good', 0]);
 
-    // Behind it waits the PowerShell of the login, which reports nothing.
+    // The tab logs in again.
     if (place.shell !== 'windows-powershell') return;
-    await type('exit\r', /exit\s+PS C:/);
-    assert.deepEqual(await run('"one"\n"two"'), ['one\ntwo', -1]);
+    const isReady = () => service.getDisplayTerminals()[0].runtimeState === 'ready';
+    service.write('tab', 'exit\r');
+    await until(() => !isReady());
+    await until(isReady);
+    assert.deepEqual(await run('"one"\n"two"'), ['one\ntwo', 0]);
   });
 
   test(`in PowerShell on ${title} a profile that is loaded later changes neither outputs nor exit codes`, {

@@ -112,7 +112,10 @@ const START_SCRIPTS = [
 ] as const;
 
 test('the start scripts fit the command line of cmd.exe and quote their paths', () => {
-  const room = 8191 - 'powershell.exe -NoLogo -NoProfile -NoExit -EncodedCommand '.length;
+  // As an SSH server on Windows runs it.
+  const line =
+    '"C:\\Windows\\System32\\cmd.exe" /c "powershell.exe -NoLogo -NoProfile -NoExit -EncodedCommand "';
+  const room = 8191 - line.length;
   for (const options of START_SCRIPTS) assert.ok(buildWindowsPowerShellEncodedCommand(options).length < room);
   const script = buildWindowsPowerShellStartScript(START_SCRIPTS[1]);
   assert.ok(script.includes("'C:\\Users\\Administrator of O\u2019\u2019Neill''s\\AppData"));
