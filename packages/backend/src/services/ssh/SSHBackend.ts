@@ -50,7 +50,7 @@ export interface SSHBackendOptions {
 export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemBackend> {
   readonly #knownHosts: KnownHosts;
   readonly #timing: SshTiming;
-  readonly #unexamined = new Set<string>();
+  readonly #cutOff = new Set<string>();
   readonly #sessions = new SshSessions();
   readonly #writes = new ChunkWriteSessions();
   readonly #drafts = new RemoteDrafts(this.#sessions);
@@ -75,7 +75,7 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
       ssh2,
       knownHosts: this.#knownHosts,
       timing: this.#timing,
-      unexamined: this.#unexamined,
+      cutOff: this.#cutOff,
     };
     startSession(session, context).catch((error) => {
       log.error(`${config.id} could not be started:`, error);

@@ -13,6 +13,8 @@ import { type ProxyServer, startHttpProxy, startSocksProxy } from '@tovrel/testi
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
 import { startSwitchServer } from '@tovrel/testing/network/switchServer.ts';
+import { until } from '@tovrel/testing/openShellTab.ts';
+import { placeShell } from '@tovrel/testing/placeShell.ts';
 import { SSHBackend } from './SSHBackend.ts';
 
 const backend = new SSHBackend();
@@ -264,6 +266,31 @@ test('a machine is examined again after a tab that was closed or lost its connec
   await spared.until(/Opening interactive shell/);
   backend.kill(spared.id);
   await (await openSshTab(t, backend, server)).until(/Detecting remote OS/);
+});
+
+test('a Windows host that restarts while it is examined comes back as one', {
+  skip: lacks('windows-cmd'),
+}, async (t) => {
+  const server = await startSshServer({ users: { alice: placeShell(t, 'windows-cmd') } });
+  t.after(() => server.close());
+  const service = createTerminalService({ backends: { ssh: backend } });
+  t.after(() => service.kill('a'));
+  const examined = new Promise<void>((resolve) => {
+    service.setRawEventPublisher((_channel, event) => {
+      if (JSON.stringify(event).includes('Detecting remote OS')) resolve();
+    });
+  });
+  const { host, port, password } = server;
+  await service.createTerminal({
+    ...{ type: 'ssh', id: 'a', title: 'a', cols: 80, rows: 24 },
+    ...{ host, port, username: 'alice', authMethod: 'password', password },
+  });
+  await examined;
+  await server.crash();
+  await server.restart();
+  await until(() => service.getTerminalById('a')?.runtimeState === 'ready');
+  const { stdoutDelta, exitCode } = await service.runCommandAndWait('a', '"up"; sh -c "exit 3"');
+  assert.deepEqual([stdoutDelta, exitCode], ['up', 3]);
 });
 
 test('the connection to a server that does not answer is cut soon after its tab was closed', async (t) => {

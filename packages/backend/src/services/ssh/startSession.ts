@@ -4,6 +4,7 @@ import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { Client, ClientChannel } from 'ssh2';
 import { withTimeLimit } from '../../util/async/withTimeLimit.ts';
 import { sshConnectionIdentity } from '../terminal/machineIdentity.ts';
+import { DEVICE_PROMPT, SH_PROMPT } from '../terminal/shell/prompts.ts';
 import { CLEAR_SCREEN, type StatusKind } from '../terminal/statusLines.ts';
 import { setupPortForwards } from './connection/portForwards.ts';
 import { ProxyLoginRefused } from './connection/proxySockets.ts';
@@ -22,6 +23,7 @@ import type { SshSession } from './SshSession.ts';
 import { NO_ANSWER } from './sftp/AnswerWatch.ts';
 import { connectChannel } from './shell/connectChannel.ts';
 import { openShellChannel } from './shell/openShellChannel.ts';
+import { peekPrompt } from './shell/peekPrompt.ts';
 import { ShellStart } from './shell/ShellStart.ts';
 import { servePowerShell } from './shell/servePowerShell.ts';
 
@@ -59,16 +61,8 @@ export async function startSession(session: SshSession, context: SshContext): Pr
     if (session.lastWork) void closeClientAfter(client, session.lastWork());
     else closeClient(client);
   });
-  const noteExamination = () => {
-    // Not the user, who may have closed the tab meanwhile.
-    if (!session.hasEnded && session.client && !session.remoteOs) context.unexamined.add(loginOf(session));
-  };
-  client.on('error', (error) => {
-    noteExamination();
-    whenHeard(() => fail(session, 'SSH Error', error));
-  });
+  client.on('error', (error) => whenHeard(() => fail(session, 'SSH Error', error)));
   const closed = () => {
-    noteExamination();
     // A device may end an idle session so; a server that does has been stopped.
     session.end(-1, undefined, session.isDevice ? 'over' : undefined);
   };
@@ -129,7 +123,7 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
   // The shell starts while the machine is examined; each round trip saved is time that the user does not wait.
   const opening = openShellChannel(client, { termType, size: session.size, withoutEnvironment: isRaw });
   opening.catch(() => {});
-  if (!isRaw) await examineMachine(session, client, context);
+  if (!isRaw) await examineMachine(session, client, context, opening);
   if (session.hasEnded) return;
 
   session.report('step', 'Opening interactive shell...');
@@ -146,13 +140,18 @@ async function openTab(session: SshSession, client: Client, context: SshContext)
 }
 
 /** Learns what machine it is, and opens the way to its files. */
-async function examineMachine(session: SshSession, client: Client, context: SshContext): Promise<void> {
+async function examineMachine(
+  session: SshSession,
+  client: Client,
+  context: SshContext,
+  shell: Promise<ClientChannel>,
+): Promise<void> {
   const login = loginOf(session);
-  if (context.unexamined.has(login)) {
+  if (context.cutOff.has(login) && (await looksLikeDevice(shell, context))) {
     void session.remoteOsKnown.then((remoteOs) => {
-      // The connection was only lost, and the next tab is to know what machine it is.
-      if (!session.isDevice) context.unexamined.delete(login);
       if (!remoteOs) return;
+      // It is a shell all the same.
+      context.cutOff.delete(login);
       session.client = client;
       void startFiles(session, client, context);
     });
@@ -162,9 +161,22 @@ async function examineMachine(session: SshSession, client: Client, context: SshC
   session.report('step', 'Detecting remote OS...');
   const startingFiles = startFiles(session, client, context);
   // Last, because a server may allow no more sessions than the shell and the files need.
-  session.remoteOs = await detectRemoteOs(client);
+  const remoteOs = await detectRemoteOs(client);
+  if (session.hasEnded) {
+    context.cutOff.add(login);
+    return;
+  }
+  context.cutOff.delete(login);
+  session.remoteOs = remoteOs;
   // An old PowerShell reports through files. No other shell waits for them.
-  if (session.remoteOs === 'windows') await startingFiles;
+  if (remoteOs === 'windows') await startingFiles;
+}
+
+/** By its prompt, which on Windows has a blank or a backslash in it. */
+async function looksLikeDevice(shell: Promise<ClientChannel>, { timing }: SshContext): Promise<boolean> {
+  const channel = await shell.catch(() => undefined);
+  const prompt = channel ? await peekPrompt(channel, timing) : '';
+  return DEVICE_PROMPT.test(prompt.trim()) && !SH_PROMPT.test(prompt);
 }
 
 async function startFiles(session: SshSession, client: Client, { timing }: SshContext): Promise<void> {

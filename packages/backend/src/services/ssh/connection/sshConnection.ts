@@ -18,10 +18,10 @@ export interface SshContext {
   knownHosts: KnownHosts;
   timing: SshTiming;
   /**
-   * Logins that ended while their machine was examined: some routers close the connection with its second channel. The next
-   * one is spared the questions.
+   * Logins that ended while their machine was examined. It may have restarted, but some routers close the connection with
+   * its second channel, and whatever prompts like one is asked nothing the next time.
    */
-  unexamined: Set<string>;
+  cutOff: Set<string>;
 }
 
 /** Whoever goes from hop to hop. */
