@@ -84,6 +84,10 @@ test('PowerShell tells how each command went, what a window would show, and wher
     assert.equal(backend.getCwd(id), directory, command);
     assert.equal((await run('$pwd.Path')).stdout, `${directory}\n`, command);
   }
+  await run("$ExecutionContext.SessionState.LanguageMode = 'ConstrainedLanguage'");
+  const { exitCode, stdout, stderr } = await run('"ran"');
+  assert.deepEqual([exitCode, stdout], [1, '']);
+  assert.match(stderr, /only signed scripts/);
 });
 
 /** What a playbook branches on. Some leave something that the next one finds. */

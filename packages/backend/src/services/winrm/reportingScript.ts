@@ -16,6 +16,10 @@ export interface ScriptPlace {
   width: number;
 }
 
+const CONSTRAINED =
+  'On this host only signed scripts have the whole language of PowerShell ("constrained language"), so nobody could learn how ' +
+  'a command ends. Nothing was run. The connection may still run lines of cmd.exe, with its other transports.';
+
 /**
  * How the last statement went. A program sets a new exit code, also when that is the same number, and each line of its error
  * output counts as an error here.
@@ -37,7 +41,8 @@ export function reportingScript(command: string, { directory, width }: ScriptPla
   }`
     : '';
   // "Out-Host" writes to the window of a runspace, and this one has none.
-  return `function global:Out-Host {
+  return `if ($ExecutionContext.SessionState.LanguageMode -ne 'FullLanguage') { throw ${quotePowerShellString(CONSTRAINED)} }
+function global:Out-Host {
   begin {
     $lines = { Out-String -Stream -Width ${width} | Write-Host }.GetSteppablePipeline()
     $lines.Begin($true)

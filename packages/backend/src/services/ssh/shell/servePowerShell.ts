@@ -35,14 +35,14 @@ export async function servePowerShell(
   if (session.hasEnded) return;
   const channel = command && (await openTerminal(client, command, termType, session.size));
   if (session.hasEnded) return;
-  if (!channel) {
-    session.commandRefusal = NO_POWERSHELL;
+  if (channel) login.close();
+  else session.commandRefusal = NO_POWERSHELL;
+  if (!channel || session.commandRefusal) {
     session.initializationState = 'ready';
     session.emit(CLEAR_SCREEN);
-    connectChannel(session, login, (text) => session.receive(text));
+    connectChannel(session, channel || login, (text) => session.receive(text));
     return;
   }
-  login.close();
 
   let hasEnded = false;
   const show = (text: string) => {

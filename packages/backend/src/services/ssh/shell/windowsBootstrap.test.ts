@@ -3,8 +3,11 @@ import { chmodSync, existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { findProgram, lacks } from '@tovrel/testing/lacks.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
+import { until } from '@tovrel/testing/openShellTab.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { SSHBackend } from '../SSHBackend.ts';
 
@@ -99,6 +102,37 @@ test('an old Windows reports its commands through files, which vanish with the t
 
   backend.kill(id);
   while (existsSync(directory)) await pause(20);
+});
+
+test('where only signed scripts have the whole language, the tab has its own prompt and the agent the reason', {
+  skip: lacks('windows-cmd'),
+}, async (t) => {
+  const program = join(temporaryDirectory(t), 'shell');
+  const lock = "$ExecutionContext.SessionState.LanguageMode = 'ConstrainedLanguage'\n";
+  writeFileSync(
+    program,
+    `#!${process.execPath}
+const { spawnSync } = require('node:child_process');
+const lock = Buffer.from(${JSON.stringify(lock)}, 'utf16le');
+const args = process.argv.slice(2).map((arg) => arg.replace(/(?<= -EncodedCommand )\\S+/, (script) =>
+  Buffer.concat([lock, Buffer.from(script, 'base64')]).toString('base64')));
+process.exit(spawnSync('${findProgram('windows-cmd')}', args, { stdio: 'inherit' }).status);
+`,
+  );
+  chmodSync(program, 0o755);
+  const server = await startSshServer({ users: { alice: program } });
+  t.after(() => server.close());
+  const service = createTerminalService();
+  service.setRawEventPublisher(() => {});
+  t.after(() => service.kill('a'));
+  const { host, port, password } = server;
+  await service.createTerminal({
+    ...{ type: 'ssh', id: 'a', title: 'a', cols: 80, rows: 24 },
+    ...{ host, port, username: 'alice', authMethod: 'password', password },
+  });
+  await until(() => /^PS .*> *$/m.test(service.getRecentOutput('a')));
+  assert.match(service.getRecentOutput('a'), /^\s*PS \S+>\s*$/);
+  await assert.rejects(service.runCommandAndWait('a', '"one"'), /only signed scripts/);
 });
 
 test('a current Windows reports them in its output', async (t) => {

@@ -7,7 +7,11 @@ import { describeWindows, WINDOWS_QUERY_LIMIT_MS } from '../remoteSystem.ts';
 import type { SshSession } from '../SshSession.ts';
 import { execCollect } from '../sshExec.ts';
 import { buildWindowsPromptMarkerDirectory, RemoteTrackingFiles } from './RemoteTrackingFiles.ts';
-import { BOOTSTRAP_INFO_COMMAND, buildSweepCommand } from './windowsScripts.ts';
+import { BOOTSTRAP_INFO_COMMAND, buildSweepCommand, CONSTRAINED_SIGN } from './windowsScripts.ts';
+
+const CONSTRAINED =
+  'On this Windows host only signed scripts have the whole language of PowerShell ("constrained language"), so nobody could ' +
+  'learn how a command ends. Nothing was run: ask the user to run it in the tab.';
 
 /**
  * Decides how the PowerShell of a Windows tab reports its commands, and prepares the files for one that cannot do so
@@ -26,6 +30,10 @@ export async function bootstrapWindowsSession(
   if (!stdout) return undefined;
   // PowerShell as the login shell makes each failure a 1.
   const andItsCode = exitCode === 1 ? ';exit $LASTEXITCODE' : '';
+  if (stdout.includes(CONSTRAINED_SIGN)) {
+    session.commandRefusal = CONSTRAINED;
+    return `powershell.exe -NoLogo${andItsCode}`;
+  }
   const files = await prepareTrackingFiles(session, client, stdout).catch(() => undefined);
   session.hasShellIntegration = !files;
   const start = buildWindowsPowerShellEncodedCommand({

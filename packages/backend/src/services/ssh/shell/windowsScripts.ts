@@ -38,8 +38,12 @@ export const SYSTEM_INFO_COMMAND = buildPowerShellCommand(
   ...PRINT_TEXT,
 );
 
+/** Printed where only signed scripts have the whole language. */
+export const CONSTRAINED_SIGN = 'korvash:constrained';
+
 /** The same with the user's temporary directory. Its exit code shows whether the login shell hands on those of programs. */
 export const BOOTSTRAP_INFO_COMMAND = buildPowerShellCommand(
+  `if ($ExecutionContext.SessionState.LanguageMode -ne 'FullLanguage') { '${CONSTRAINED_SIGN}'; exit 3 }`,
   ...USE_UTF8,
   ...DESCRIBE_SYSTEM,
   '$text = @{ Version = $os.Version; CSName = $os.CSName; Arch = $arch; ' +
