@@ -30,9 +30,18 @@ test('a password that somebody has typed into a tab reaches neither the model no
     model.expect(run(command)).expect('Well.');
     await ask();
   }
+  host.terminalService.write(tabIdOrName, 'SUBSCRIBE news\r');
+  await untilPrinted(host.terminalService, tabIdOrName, 'Reading messages');
+  model.expect(run('PING')).expect('It is busy.');
+  await ask();
   const requests = JSON.stringify(model.requests.map(({ body }) => body));
   const holds = (text: string) => requests.includes(text);
-  assert.deepEqual(['in `redis-cli`', 'PONG', PASSWORD].map(holds), [true, true, false]);
+  assert.deepEqual(['in `redis-cli`', 'PONG', 'Reading messages', PASSWORD].map(holds), [
+    true,
+    true,
+    true,
+    false,
+  ]);
   const files = readdirSync(directory, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => join(parentPath, name));

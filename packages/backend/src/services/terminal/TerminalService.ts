@@ -364,6 +364,11 @@ export class TerminalService {
     return this.#list.get(terminalId)?.output.recent(lines) ?? '';
   }
 
+  /** What the program that runs in the tab shows, without the line that has started it, which may hold a password. */
+  getProgramOutput(terminalId: string): string {
+    return this.#list.get(terminalId)?.output.recentOfProgram() ?? '';
+  }
+
   /** Active recordings: tab id to recording id. */
   get activeRecordings(): Map<string, string> {
     return this.#feeds.activeRecordings;

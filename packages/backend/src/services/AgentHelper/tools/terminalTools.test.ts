@@ -116,6 +116,7 @@ test('nothing is typed into a program that asks for no command', {
       const answer = await run({ tabIdOrName: 'Local', command: 'yes' }, context);
       assert.ok(answer.startsWith(`Error: The terminal tab runs ${program}, which`), answer);
       assert.match(answer, /write_stdin.*or use another tab\.\n[\s\S]*<terminal_content>/);
+      assert.ok(answer.includes(shown) && !answer.includes(line), answer);
     }
     terminalService.write(tab.id, end);
     assert.match(await runCommand({ tabIdOrName: 'Local', command: 'echo "<$answer>"' }, context), /\n<>\n/);

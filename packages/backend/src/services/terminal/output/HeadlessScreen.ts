@@ -401,11 +401,11 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     return false;
   }
 
-  /** The last rows, blank ones below the cursor included. */
-  lastRows(count: number): string[] {
+  /** The last rows, blank ones below the cursor included, as far as they stand below another one. */
+  lastRows(count: number, above = -1): string[] {
     const buffer = this.#terminal.buffer.active;
     const rows: string[] = [];
-    for (let index = Math.max(0, buffer.length - count); index < buffer.length; index++) {
+    for (let index = Math.max(above + 1, buffer.length - count); index < buffer.length; index++) {
       rows.push(buffer.getLine(index)?.translateToString(true) ?? '');
     }
     return rows;

@@ -1,6 +1,6 @@
 import type xterm from '@xterm/headless';
 import { parseShellReport } from '../shell/shellIntegrationMarkers.ts';
-import { type CapturedScreen, ScreenCapture } from './ScreenCapture.ts';
+import { type CapturedScreen, ScreenCapture, type ScreenMark } from './ScreenCapture.ts';
 
 /** Shells switch it on while they edit a line, and off when the line is accepted. */
 export const BRACKETED_PASTE_MODE = 2004;
@@ -31,6 +31,7 @@ export class LineSigns {
   /** Whether a shell that marks its prompts has shown one, and runs nothing yet. */
   #isAtMarkedPrompt = false;
   #runningLine = '';
+  #runningLineMark: ScreenMark | undefined;
   /** Lines that the user has typed and the shell has not taken yet. */
   #typedLines = 0;
   /** Waits for the screen to go on from a line that the user has sent off. */
@@ -88,11 +89,18 @@ export class LineSigns {
     return this.#runningLine;
   }
 
+  /** The number of its last row; -1 where it is no longer kept, or nobody knows it. */
+  get runningLineEnd(): number {
+    return this.#runningLineMark?.line ?? -1;
+  }
+
   #commandBegins(lines: number | undefined): void {
     // The shell has taken a line without a word of its editor.
     if (this.#isPromptReported) this.#hasLineEditor = false;
     this.#isPromptReported = false;
     this.#runningLine = this.#lineAboveCursor();
+    this.#runningLineMark?.dispose();
+    this.#runningLineMark = this.#screen.markLine(this.#screen.cursorColumn > 0 ? 0 : -1);
     this.#capture?.outputBegins(lines);
   }
 

@@ -127,6 +127,13 @@ export class TabOutput {
     return stripKorvashTextMarkers(this.#screen.lastRows(Math.trunc(lines)).join('\n'));
   }
 
+  /** What of the screen has come since the tab's shell has begun to run its last line. */
+  recentOfProgram(): string {
+    const { rows, isAlternate, signs } = this.#screen;
+    const above = isAlternate ? undefined : signs.runningLineEnd;
+    return stripKorvashTextMarkers(this.#screen.lastRows(rows, above).join('\n'));
+  }
+
   dispose(): void {
     clearTimeout(this.#quietTimer);
     this.#screen.dispose();

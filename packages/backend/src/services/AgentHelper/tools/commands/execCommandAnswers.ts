@@ -7,7 +7,7 @@ import {
 } from '../../../terminal/commands/commandTasks.ts';
 import { BusyTab, RefusedCommand } from '../../../terminal/commands/TabLine.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
-import { frameTerminalContent, readScreen, type ToolTab } from '../toolTabs.ts';
+import { frameTerminalContent, type ToolTab } from '../toolTabs.ts';
 import { truncateCommandOutput } from './commandOutput.ts';
 
 const LOST_BEGINNING_NOTE =
@@ -84,18 +84,18 @@ export function explainCommandFailure(error: unknown, tab: ToolTab): string {
     : messageOf(error);
 }
 
-/** A tab that cannot take the command shows its screen, so that the model can decide what to do about it. */
+/** A tab that cannot take the command shows what runs there, so that the model can decide what to do about it. */
 export function formatCommandFailure(error: unknown, tab: ToolTab, terminalService: TerminalService): string {
   const reason = explainCommandFailure(error, tab);
   if (!(error instanceof RefusedCommand)) return reason;
   const isBusy = error instanceof BusyTab;
-  const screen = readScreen(terminalService, tab.id) || '(No recent output available)';
+  const screen = terminalService.getProgramOutput(tab.id);
   const activeId = terminalService.getActiveTaskId(tab.id);
   return [
     `Error: ${reason}`,
     '',
     `The current visible state of the terminal tab "${tab.name}" is:`,
-    frameTerminalContent(screen),
+    frameTerminalContent(screen.trim() ? screen : '(No recent output available)'),
     ...(isBusy
       ? [
           '',
