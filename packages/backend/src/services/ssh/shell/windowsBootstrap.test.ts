@@ -104,6 +104,30 @@ test('an old Windows reports its commands through files, which vanish with the t
   while (existsSync(directory)) await pause(20);
 });
 
+async function openTab(t: TestContext, program: string) {
+  chmodSync(program, 0o755);
+  const server = await startSshServer({ users: { alice: program } });
+  t.after(() => server.close());
+  const service = createTerminalService();
+  service.setRawEventPublisher(() => {});
+  t.after(() => service.kill('a'));
+  const { host, port, password } = server;
+  await service.createTerminal({
+    ...{ type: 'ssh', id: 'a', title: 'a', cols: 80, rows: 24 },
+    ...{ host, port, username: 'alice', authMethod: 'password', password },
+  });
+  return service;
+}
+
+test('where nobody may start PowerShell, the tab has the shell of the login', async (t) => {
+  const program = join(temporaryDirectory(t), 'shell');
+  const answers = `-c\\ cmd*) echo Microsoft Windows;; -c*) echo blocked >&2; exit 1;; *) printf 'C:\\Users\\me>'; read line`;
+  writeFileSync(program, `#!/bin/sh\ncase "$*" in ${answers};; esac\n`);
+  const service = await openTab(t, program);
+  await until(() => service.getRecentOutput('a').includes('C:\\Users\\me>'));
+  await assert.rejects(service.runCommandAndWait('a', 'dir'), /PowerShell could not be started/);
+});
+
 test('where only signed scripts have the whole language, the tab has its own prompt and the agent the reason', {
   skip: lacks('windows-cmd'),
 }, async (t) => {
@@ -119,17 +143,7 @@ const args = process.argv.slice(2).map((arg) => arg.replace(/(?<= -EncodedComman
 process.exit(spawnSync('${findProgram('windows-cmd')}', args, { stdio: 'inherit' }).status);
 `,
   );
-  chmodSync(program, 0o755);
-  const server = await startSshServer({ users: { alice: program } });
-  t.after(() => server.close());
-  const service = createTerminalService();
-  service.setRawEventPublisher(() => {});
-  t.after(() => service.kill('a'));
-  const { host, port, password } = server;
-  await service.createTerminal({
-    ...{ type: 'ssh', id: 'a', title: 'a', cols: 80, rows: 24 },
-    ...{ host, port, username: 'alice', authMethod: 'password', password },
-  });
+  const service = await openTab(t, program);
   await until(() => /^PS .*> *$/m.test(service.getRecentOutput('a')));
   assert.match(service.getRecentOutput('a'), /^\s*PS \S+>\s*$/);
   await assert.rejects(service.runCommandAndWait('a', '"one"'), /only signed scripts/);

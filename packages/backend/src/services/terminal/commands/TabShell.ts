@@ -93,10 +93,10 @@ export class TabShell {
 
   /** Resolves when a command can be typed, with who will read it. Fails when it would come to the wrong place. */
   async prepare(signal: AbortSignal): Promise<LineReader> {
-    await this.#starts(signal);
     const { backend, record } = this.#tab;
     const refusal = backend.getCommandRefusal?.(record.ptyId);
     if (refusal) throw new RefusedCommand(refusal);
+    await this.#starts(signal);
     const endMs = performance.now() + TYPING_LIMIT_MS;
     while (!signal.aborted) {
       await this.#typingPauses(endMs, signal);
