@@ -65,4 +65,13 @@ test('what the form begins with leads into a Windows host as it is installed', {
       .find((text) => text?.includes('Target dc')),
   );
   assert.match(answer, /FAILED: exit code 6.*Name.*bin/);
+
+  model.expect([{ call: 'exec_command', args: { tabIdOrName, command: '"begun"; Start-Sleep 1000' } }]);
+  model.expect('It was stopped.');
+  await page.evaluate(() => korvash.agent.startTask('wait', 'Wait on the host.'));
+  await terminal.shows(/^begun$/m);
+  await terminal.focus();
+  await page.keyboard.press('Control+c');
+  await terminal.shows(/pipeline has been stopped/);
+  await desktop.screenshot('windows-tab-interrupted');
 });
