@@ -223,11 +223,11 @@ test('a slot keeps the agent settings, says what it could not restore, and takes
   });
   await save.click();
   await ready.waitFor();
-  await question.press('Enter');
+  for (const _ of ['shown', 'pressed']) await page.keyboard.press('Enter');
   // Above the question, and until it is closed.
   await page.locator('.toast').getByText('No space is left.').click();
   await ready.waitFor();
-  await question.press('Enter');
+  await question.getByRole('button').last().press('Enter');
   await question.waitFor({ state: 'detached' });
 
   // What changes now belongs to the slot in use.
