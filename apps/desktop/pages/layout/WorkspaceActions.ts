@@ -92,12 +92,13 @@ export class WorkspaceActions {
     this.closingIds = [...this.closingIds, ...ids];
     this.#settleKeys();
     const holdWork = await this.#store.holdWork(ids);
+    // They may have gone by themselves meanwhile, and others wait for the user's word by now.
+    const openIds = ids.filter((id) => this.#store.getTerminalTab(id));
     runInAction(() => {
       this.closingIds = this.closingIds.filter((id) => !ids.includes(id));
-      // Another tab may have been closed meanwhile, and wait for its answer.
-      if (holdWork) this.pendingTerminalCloseIds = unique([...this.pendingTerminalCloseIds, ...ids]);
+      if (holdWork) this.pendingTerminalCloseIds = unique([...this.pendingTerminalCloseIds, ...openIds]);
     });
-    if (!holdWork) await this.#closeTerminals(ids);
+    if (!holdWork) await this.#closeTerminals(openIds);
   }
 
   async #closeTerminals(ids: readonly string[]): Promise<void> {

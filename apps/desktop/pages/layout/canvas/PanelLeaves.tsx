@@ -129,6 +129,7 @@ const PanelView = observer(function PanelView({ id, kind, workspace }: LeafProps
 function callbacksOf({ store, actions, windows }: Workspace, { id: panelId, kind }: Panel) {
   return {
     onSelectTab: (tabId) => store.layout.setPanelActiveTab(panelId, tabId),
+    isClosing: (tabId) => actions.closingIds.includes(tabId),
     onRequestCloseTabs: (tabIds) => actions.requestCloseTabsByKind(kind, tabIds),
     onRequestCloseTabsByKind: actions.requestCloseTabsByKind,
     onRequestOpenTabInDetachedWindow: (tab) => windows.requestDetachTabToWindow(tab),

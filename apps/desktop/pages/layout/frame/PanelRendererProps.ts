@@ -11,6 +11,8 @@ export interface PanelRendererProps {
   tabIds: readonly string[];
   activeTabId: string | null;
   onSelectTab(tabId: string): void;
+  /** The user has closed the tab, and the host still looks whether something would be lost with it. */
+  isClosing(tabId: string): boolean;
   /** Asks first where closing ends a shell. */
   onRequestCloseTabs(tabIds: readonly string[]): void;
   onRequestCloseTabsByKind(kind: PanelKind, tabIds: readonly string[]): void;

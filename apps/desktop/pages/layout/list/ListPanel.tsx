@@ -84,7 +84,7 @@ const Rows = observer(function Rows({ panel, mode }: ListProps) {
   const { icon, emptyKey, sources } = LIST_MODES[mode];
   const rows = buildListPanelRows({
     sources: sources(store),
-    visibleTabIds: store.getOwnedTabIds(mode),
+    visibleTabIds: store.getOwnedTabIds(mode).filter((id) => !panel.isClosing(id)),
     panels: store.layout
       .getPanelIdsByKind(mode)
       .map((panelId) => ({ panelId, ...bindingOf(store.layout, panelId) })),
