@@ -381,9 +381,9 @@ export class LayoutStore {
   /** Of the shown tab; none where it is alone. */
   #neighbourTab(panelId: string, step: TabStep): { id: string; position: SplitPosition } | undefined {
     const tabIds = this.getPanelTabIds(panelId);
-    const place = tabIds.findIndex((id) => id === this.getPanelActiveTabId(panelId));
-    const next = (place + step + tabIds.length) % tabIds.length;
     if (tabIds.length < 2) return undefined;
+    const place = tabIds.indexOf(this.getPanelActiveTabId(panelId) ?? '');
+    const next = (place + step + tabIds.length) % tabIds.length;
     return { id: tabIds[next], position: next < place ? 'before' : 'after' };
   }
 
