@@ -16,7 +16,7 @@ function paletteOver(state: object) {
     setSessionLoggingEnabled: (isEnabled: boolean) => calls.push(['setSessionLoggingEnabled', isEnabled]),
     ...state,
   } as Partial<PaletteStore> as PaletteStore;
-  const broadcast = new BroadcastStore(async () => {});
+  const broadcast = new BroadcastStore(async () => []);
   return {
     calls,
     find: (query: string) => paletteItems(store, broadcast).filter(({ label }) => fuzzyMatch(query, label)),

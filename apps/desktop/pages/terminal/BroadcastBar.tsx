@@ -10,22 +10,30 @@ interface BroadcastProps {
   terminalId: string;
 }
 
-/** Names the other terminals that get what is typed into this one, however well they are hidden. */
+/** Names the other terminals that get what is typed into this one, and those that do not, however well they are hidden. */
 export const BroadcastBar = observer(function BroadcastBar({ store, terminalId }: BroadcastProps) {
   const { t, locale } = store.i18n;
   const texts = t.terminal;
-  const names = broadcastStore
+  const targets = broadcastStore
     .targetsOf(terminalId)
-    .map((id) => store.getTerminalTab(id)?.title)
-    .filter((title) => title !== undefined);
-  if (names.length === 0) return null;
-  const text = texts.broadcastTo(new Intl.ListFormat(locale).format(names));
+    .map((id) => store.getTerminalTab(id))
+    .filter((tab) => tab !== null);
+  if (targets.length === 0) return null;
+  const name = (isMissed: boolean, textOf: (names: string) => string) => {
+    const tabs = targets.filter(({ id }) => broadcastStore.missedIds.includes(id) === isMissed);
+    if (tabs.length === 0) return null;
+    const text = textOf(new Intl.ListFormat(locale).format(tabs.map(({ title }) => title)));
+    return (
+      <span className="truncate" data-tone={isMissed ? 'danger' : 'warning'} title={text}>
+        {text}
+      </span>
+    );
+  };
   return (
     <div role="status" className="broadcast-bar" data-tone="warning">
       <Radio />
-      <span className="truncate" title={text}>
-        {text}
-      </span>
+      {name(false, texts.broadcastTo)}
+      {name(true, texts.broadcastMissed)}
       <Button variant="link" size="sm" onClick={() => broadcastStore.setEnabled(false)}>
         {texts.broadcastStop}
       </Button>

@@ -31,7 +31,7 @@ export interface TerminalRequests {
   'terminal:setTitle'(terminalId: string, title: string): void;
   'terminal:write'(terminalId: string, data: string): void;
   /** Answers the tabs that received the text. */
-  'terminal:writeBroadcast'(terminalIds: string[], data: string): string[];
+  'terminal:writeBroadcast'(terminalIds: string[], data: string, originId?: string): string[];
   'terminal:writePaths'(terminalId: string, paths: string[]): void;
   'terminal:resize'(terminalId: string, cols: number, rows: number): void;
   /** Whether closing the tabs would end a process or lose typed text. */

@@ -42,6 +42,10 @@ export const terminal = {
     (names: string) => `Also typed into ${names}`,
     (names) => `同时键入到 ${names}`,
   ),
+  broadcastMissed: formatter(
+    (names: string) => `Not typed into ${names}`,
+    (names) => `未键入到 ${names}`,
+  ),
   broadcastStop: ['Stop', '停止'],
   pasteLines: ['Paste Lines', '粘贴多行文本'],
   pasteRunsLines: [

@@ -1,6 +1,7 @@
 import { makeAutoObservable } from 'mobx';
 
-type WriteBroadcast = (terminalIds: string[], data: string) => Promise<unknown>;
+/** Answers which of the terminals have got it. */
+type WriteBroadcast = (terminalIds: string[], data: string, originId: string) => Promise<string[]>;
 
 /** The group of terminals of one window that all receive what is typed into any of them. */
 export class BroadcastStore {
@@ -8,6 +9,8 @@ export class BroadcastStore {
   readonly memberIds = new Set<string>();
   /** These receive nothing, but what is typed into them still goes to the others. */
   readonly pausedIds = new Set<string>();
+  /** What was typed last has not reached these: they are not connected, or have missed the beginning of the line. */
+  missedIds: readonly string[] = [];
   readonly #write: WriteBroadcast;
 
   constructor(write: WriteBroadcast) {
@@ -72,12 +75,18 @@ export class BroadcastStore {
   /** Sends what was typed into a member to the other members, and answers at once to which. */
   fanOut(originId: string, data: string): string[] {
     const targets = this.targetsOf(originId);
-    // The origin has its input already, and a target that is gone shows that in its own tab.
-    if (targets.length > 0) this.#write(targets, data).catch(() => {});
+    // The origin has its input already.
+    if (targets.length > 0)
+      this.#write(targets, data, originId).then(
+        (reachedIds) => this.setMissed(targets.filter((id) => !reachedIds.includes(id))),
+        () => this.setMissed(targets),
+      );
     return targets;
+  }
+
+  setMissed(ids: readonly string[]): void {
+    this.missedIds = ids;
   }
 }
 
-export const broadcastStore = new BroadcastStore((terminalIds, data) =>
-  korvash.terminal.writeBroadcast(terminalIds, data),
-);
+export const broadcastStore = new BroadcastStore((...args) => korvash.terminal.writeBroadcast(...args));

@@ -92,17 +92,41 @@ test('an id that is created twice has one session, with the later size', async (
   assert.equal(service.getTerminalConfig('a')?.title, 'Renamed');
 });
 
-test('of a broadcast line, a tab that connects anew in its middle gets nothing', async () => {
-  const { service, sshBackend } = create();
+test('a tab that connects anew gets what is typed into its group from the next command line on', async () => {
+  const { service, localBackend, sshBackend } = create();
+  await service.createTerminal(local('a'));
   await service.createTerminal(ssh('s'));
-  const type = (...keys: string[]) => keys.map((key) => service.writeBroadcast(['s'], key).length).join('');
+  const type = (...keys: string[]) =>
+    keys
+      .map((key) => {
+        service.write('a', key);
+        return service.writeBroadcast(['s'], key, 'a').length;
+      })
+      .join('');
+  const show = (text: string, shown: RegExp) => {
+    localBackend.session.print(text);
+    return until(() => shown.test(service.getRecentOutput('a')));
+  };
+  const connectAnew = async () => {
+    await service.reconnectTerminal('s');
+    sshBackend.session.print('$ ');
+  };
   sshBackend.session.print('$ ');
+  await show('hello\r\n$ ', /hello\n\$/);
   assert.equal(type('one two ', 'three'), '11');
-  sshBackend.session.end(1);
+  sshBackend.session.end(-1);
   assert.equal(type(' four'), '0');
-  await service.reconnectTerminal('s');
-  sshBackend.session.print('$ ');
-  assert.equal(type(' five; touch x', '\r', 'next', '\r'), '0011');
+  await connectAnew();
+  assert.equal(type(' five; touch x', '\r'), '00');
+
+  await show('\r\nfive\r\n$ ', /five\n\$/);
+  assert.equal(type('less log', '\r'), '11');
+  await show('\x1b[?1049h\x1b[Hthe log\r\n:', /the log\n:/);
+  sshBackend.session.end(-1);
+  await connectAnew();
+  assert.equal(type('G', 'q'), '00', 'the new shell would take it for a line');
+  await show('\x1b[?1049l\r\nleft\r\n$ ', /left\n\$/);
+  assert.equal(type('next', '\r'), '11');
 });
 
 test('a local shell that ends is followed by another one in the same tab', async () => {

@@ -304,13 +304,18 @@ export class TerminalService {
     this.#list.get(terminalId)?.input.write(data);
   }
 
-  /** Types into every listed tab that can take input now and has the beginning of the line; answers the ids of those. */
-  writeBroadcast(terminalIds: readonly string[], data: string): string[] {
+  /**
+   * Types what has just been typed into one tab into every listed one that can take it now and has the beginning of that line;
+   * answers the ids of those.
+   */
+  writeBroadcast(terminalIds: readonly string[], data: string, originId?: string): string[] {
+    const beginsLine = this.#list.get(originId ?? '')?.input.hasBegunLine ?? true;
     return terminalIds.filter((id) => {
       const tab = this.#list.get(id);
-      if (!tab?.sharedLine.takes(data, tab)) return false;
-      tab.input.send(data);
-      return true;
+      if (!tab) return false;
+      tab.missesLine = (tab.missesLine && !beginsLine) || !canWrite(tab.record);
+      if (!tab.missesLine) tab.input.send(data);
+      return !tab.missesLine;
     });
   }
 

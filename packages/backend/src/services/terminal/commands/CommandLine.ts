@@ -108,6 +108,14 @@ export class CommandLine {
     return isAlone && (this.#isBegunAtPrompt ? !this.isEscaped : !this.#isTypedAhead);
   }
 
+  /** Whether nothing has been typed on it. Earlier keys may have gone to a program that has ended since, such as a pager. */
+  get isUntouched(): boolean {
+    if (!this.hasPendingText) return true;
+    const hasPrompted = this.#shell.promptOffset > this.#typedAtOffset;
+    const isAnswered = this.#ring.offset > this.#typedAtOffset;
+    return (hasPrompted && !this.#isTypedAhead) || (isAnswered && this.isEmptied);
+  }
+
   /** Whether the screen shows nothing behind the prompt. Another pane may stand before it. */
   get isPromptAlone(): boolean {
     const { knownPrompt } = this;

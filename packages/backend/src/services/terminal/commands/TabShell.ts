@@ -78,6 +78,11 @@ export class TabShell {
     return whoReadsNext(this.state, this.#tab.screen, this.line, this.isWindows);
   }
 
+  /** Whether what is typed next begins a line at a prompt. */
+  get awaitsLine(): boolean {
+    return this.#hasSession && this.reader !== 'program' && this.line.isUntouched;
+  }
+
   started(): void {
     this.#hasSession = true;
     this.#startedAtMs = performance.now();

@@ -36,6 +36,8 @@ export class TabInput {
   #isPaused = false;
   /** Whether an interrupt waits until the shell has taken a command, or what follows it for the prompt. */
   #isWaiting = false;
+  /** Whether what was typed last began a line at a prompt. */
+  hasBegunLine = false;
   #typedKeys = '';
   /** When the latest part of an unfinished line came to nothing because the connection was lost. */
   #lineLostAtMs = Number.NEGATIVE_INFINITY;
@@ -69,6 +71,7 @@ export class TabInput {
     // What a terminal sends by itself, such as that it has the focus, is no part of any line.
     const isTyped = !data.startsWith('\x1b');
     const isRestOfLostLine = isTyped && Date.now() - this.#lineLostAtMs < TYPING_PAUSE_MS;
+    this.hasBegunLine = !isRestOfLostLine && this.#heldLength === 0 && this.#commands.shell.awaitsLine;
     if (this.#record.runtimeState === 'exited' || isRestOfLostLine) {
       if (isTyped) this.#lineLostAtMs = /[\r\n\x03]$/.test(data) ? Number.NEGATIVE_INFINITY : Date.now();
     } else if (canWrite(this.#record)) {

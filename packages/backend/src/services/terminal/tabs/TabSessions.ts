@@ -159,6 +159,7 @@ export class TabSessions {
       return;
     }
     if (tab.session !== session) return;
+    tab.missesLine = true;
     if (session.unshown && tab.lastEnd !== 'unreached') this.#show(tab, session.unshown);
     const exitCode = Number.isInteger(code) ? code : -1;
     if (record.runtimeState === 'ready' && exitCode === -1) tab.hasLostShell = true;

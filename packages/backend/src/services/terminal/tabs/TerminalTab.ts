@@ -4,7 +4,6 @@ import type { TabCommands } from '../commands/TabCommands.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { TabOutput } from '../output/TabOutput.ts';
 import type { SessionEnd, TerminalBackend } from '../TerminalBackend.ts';
-import type { SharedLine } from './SharedLine.ts';
 import type { TabInput } from './TabInput.ts';
 
 /** One run of a tab's shell or connection. */
@@ -31,7 +30,8 @@ export interface TerminalTab {
   readonly commands: TabCommands;
   readonly input: TabInput;
   lastEnd?: SessionEnd;
-  readonly sharedLine: SharedLine;
+  /** Whether its shell lacks a part of the line that is typed into its group, and would run the rest as another command. */
+  missesLine: boolean;
   /** Whether it has had a session, in this run of the program or an earlier one. */
   hasHadSession?: boolean;
   /** Its shell went with the connection, and the next one comes unasked: nobody has seen that yet. */

@@ -7,7 +7,6 @@ import { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import { TabOutput } from '../output/TabOutput.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
-import { SharedLine } from './SharedLine.ts';
 import { TabInput } from './TabInput.ts';
 import type { TabList } from './TabList.ts';
 import type { TerminalTab } from './TerminalTab.ts';
@@ -55,7 +54,7 @@ export function buildTab(
     commands,
     output,
     input,
-    sharedLine: new SharedLine(),
+    missesLine: false,
     isClosing: false,
     quickEnds: 0,
   };
