@@ -123,6 +123,16 @@ test('a quote that could mean something else is refused', async () => {
   }
 });
 
+test('a refused quote shows its lines with all that has come between them', async () => {
+  const content = 'top\none\nnew\nnew\ntwo\nnew\nnew\nthree\nend';
+  for (const now of [content, content.replace('two\nnew\nnew', 'two')]) {
+    const shown = now.replace('top\n', '').replace('\nend', '');
+    await assert.rejects(replace(now, 'one\ntwo\nthree', '1\ntwo\nthree'), {
+      message: `${MISSING}. The lines that it seems to mean are now:\n${shown}`,
+    });
+  }
+});
+
 test('a quote that fits several places names their lines', async () => {
   const whereabouts = async (content: string, quote: string) => {
     const error = await replace(content, quote, 'new').catch((error: unknown) => error);

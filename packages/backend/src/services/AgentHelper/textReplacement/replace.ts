@@ -83,7 +83,7 @@ export async function replace(
     places = changed.places;
     isTelling = changed.isTelling;
   }
-  if (!places[0]) throw new Error(NOT_FOUND);
+  if (!places[0]) throw await refuseQuote(lines, oldString, slice);
   if (places.length > 1) throw new AmbiguousQuoteError(lines, places);
   if (!replaceAll && cutsChange(lines, places[0], oldString, newString)) {
     throw new ChangedQuoteError(CUT, lines.around(places[0]));
@@ -98,6 +98,7 @@ export async function replace(
   const escaped = plain === resolveEscapes(oldString) ? resolveEscapes(newString) : undefined;
   const literal = plain === oldString ? newString : escaped;
   const written = literal ?? adapt(found, oldString, newString, isTelling);
+  if (written === undefined) throw await refuseQuote(lines, oldString, slice, place);
 
   const pieces = replaceAll
     ? content.split(withAnyLineEnds(found))
@@ -124,20 +125,26 @@ const firstWord = (text: string) => /^\s*(\w*)/.exec(text)?.[1];
 const lastWord = (text: string) => /\w*$/.exec(lastLine(text))?.[0];
 const lastLine = (text: string) => text.trimEnd().split('\n').at(-1)!;
 
-/** What comes in place of text that the quote does not have as it is, without its last line end. */
+/** What comes in place of text that the quote does not have as it is, without its last line end; undefined where that is unsure. */
 function adapt(
   found: string,
   quote: string,
   newString: string,
   isTelling?: (line: string) => boolean,
-): string {
+): string | undefined {
   const namesLineEnd = quote.endsWith('\n') || newString === '';
   const wanted = namesLineEnd ? quotedLines(newString) : newString.split('\n');
   const adapted = carryOver(found.split('\n'), quotedLines(quote), wanted, isTelling);
   if (adapted) return adapted.join('\n');
   const isBrokenOtherwise = !isTelling && wordLines(found) !== wordLines(quote);
-  if (isBrokenOtherwise && indentationOf(found) === indentationOf(quote)) return wanted.join('\n');
-  throw new ChangedQuoteError(NOT_FOUND, found);
+  return isBrokenOtherwise && indentationOf(found) === indentationOf(quote) ? wanted.join('\n') : undefined;
+}
+
+/** Shows the lines that the quote seems to mean with all that somebody has added between them; else those of `place`. */
+async function refuseQuote(lines: TextLines, quote: string, slice: TimeSlice, place?: Place): Promise<Error> {
+  const { places } = await findChangedQuote(lines, quotedLines(quote), slice, true);
+  const meant = places[0] ?? place;
+  return meant ? new ChangedQuoteError(NOT_FOUND, lines.around(meant)) : new Error(NOT_FOUND);
 }
 
 const wordLines = (text: string) => text.split('\n').map(collapseWhiteSpace).filter(Boolean).join('\n');
