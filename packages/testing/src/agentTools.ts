@@ -49,6 +49,7 @@ export function createToolContext(
     sessionId: 'session',
     messageId: randomUUID(),
     terminalService,
+    hasUsedTab: () => true,
     sendEvent: (_sessionId, event) => records.add(records.events, event),
     commandPolicyService: { evaluate: async () => 'allow', requestApproval: async () => true },
     commandPolicyMode: 'smart',

@@ -8,6 +8,7 @@ import type {
   SavedWinrmConnection,
 } from '@tovrel/shared/settings/settings.ts';
 import type { FileTransferStatus } from '@tovrel/shared/terminals/fileTransfers.ts';
+import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyMode } from '@tovrel/shared/tools/commandPolicy.ts';
 import type { AutomationCollaborators } from '../automation/AutomationCollaborators.ts';
 import type { FileTransferService } from '../files/FileTransferService.ts';
@@ -97,6 +98,8 @@ export interface ToolExecutionContext
   /** The id of the call's tool-result message: events carry it, and the user's feedback arrives under it. */
   messageId: string;
   terminalService: TerminalService;
+  /** Whether the chat has had an answer from the tab before, also in an earlier run of the program. */
+  hasUsedTab: (tab: Pick<TerminalRecord, 'id' | 'title'>) => boolean;
   sendEvent: AgentEventSender;
   /** Resolves with null when nothing was submitted in time (120 seconds when not given). */
   waitForFeedback?: FeedbackWaiter;

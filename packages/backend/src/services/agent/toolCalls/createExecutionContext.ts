@@ -1,3 +1,4 @@
+import type { ChatToolCall } from '@tovrel/shared/chat/chatMessages.ts';
 import type { BackgroundReports, ToolExecutionContext } from '../../AgentHelper/ToolExecutionContext.ts';
 import type { AgentRuntime } from '../AgentRuntime.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
@@ -14,6 +15,13 @@ export function createExecutionContext(run: AgentRun, messageId: string): ToolEx
     sessionId,
     messageId,
     terminalService: services.terminalService,
+    hasUsedTab: ({ id, title }) => {
+      const answered = new Set(run.messages.map(({ data }) => data.tool_call_id));
+      const calls = run.messages.flatMap(({ data }) => data.tool_calls ?? []);
+      const namesTab = ({ args }: ChatToolCall) =>
+        [id, title].some((name) => Object.values(args).flat().includes(name));
+      return calls.some((call) => answered.has(call.id) && namesTab(call));
+    },
     fileTransferService: services.fileTransferService,
     ownFiles: services.ownFiles,
     sendEvent: (_sessionId, event) => run.publish(event),

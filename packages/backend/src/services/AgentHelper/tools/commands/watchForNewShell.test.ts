@@ -11,6 +11,13 @@ test('the first result of a shell that has taken the place of another one says s
   assert.doesNotMatch(await run('cd /; export LOST=1; echo first'), /Note/);
   terminalService.write(tab.id, 'exit\r');
   await until(() => terminalService.getNewShell(tab.id, context.sessionId) !== undefined);
+  const { context: other } = createToolContext(terminalService, {
+    sessionId: 'new',
+    hasUsedTab: () => false,
+  });
+  assert.doesNotMatch(await runCommand({ tabIdOrName: 'Local', command: 'true' }, other), /Note/);
+  other.hasUsedTab = () => true;
+  assert.doesNotMatch(await runCommand({ tabIdOrName: 'Local', command: 'true' }, other), /Note/);
   terminalService.write(tab.id, 'cd /tmp\r');
   await until(() => terminalService.getCwd(tab.id) === '/tmp');
   const answer = await run('cd /usr; echo "lost: $LOST"');

@@ -1,14 +1,16 @@
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 
 /**
- * Looks, before a command is typed, whether the tab's shell has taken the place of one that the chat may know. The function
+ * Looks, before a command is typed, whether the tab's shell has taken the place of one that the chat has used. The function
  * that it answers gives the note for the command's result, once.
  */
 export function watchForNewShell(
-  { terminalService, sessionId }: Pick<ToolExecutionContext, 'terminalService' | 'sessionId'>,
+  { terminalService, sessionId, hasUsedTab }: ToolExecutionContext,
   terminalId: string,
 ): () => string {
   const newShell = terminalService.getNewShell(terminalId, sessionId);
+  // To whoever has not used the tab, its present shell is the first.
+  if (newShell && !hasUsedTab(terminalService.getTerminalOrThrow(terminalId))) newShell.tell();
   return () => {
     if (!newShell?.tell()) return '';
     const where = newShell.directory
