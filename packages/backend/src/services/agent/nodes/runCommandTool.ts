@@ -54,7 +54,7 @@ async function execute(
   }
   if (call.waitMode === 'nowait') {
     const started = await runCommandNowait(call, context);
-    return `${started}\nThis command may hang, so it is run asynchronously. Please use read_terminal_tab to check the result/status!`;
+    return `${started}\nThis command may hang, so it is run asynchronously.`;
   }
   if (!run.flags.execCommandActionModelEnabled) return runCommand(call, context);
 
