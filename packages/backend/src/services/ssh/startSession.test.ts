@@ -56,8 +56,9 @@ test("a key in PuTTY's own format leads to the command that converts it", {
 }, async (t) => {
   const server = await startSshServer();
   t.after(() => server.close());
-  const privateKeyPath = join(dirname(server.keyPath), 'old key.ppk');
-  execFileSync('puttygen', [server.keyPath, '-O', 'private', '-o', privateKeyPath]);
+  process.env.HOME = dirname(server.keyPath);
+  const privateKeyPath = '~/old key.ppk';
+  execFileSync('puttygen', [server.keyPath, '-O', 'private', '-o', join(process.env.HOME, 'old key.ppk')]);
   const login = { authMethod: 'privateKey', privateKeyPath } as const;
   const refused = await openSshTab(t, backend, server, login);
   const [, command] =

@@ -96,7 +96,9 @@ export class TerminalFiles {
     if (explicit) return list(await this.resolve(tab, explicit));
 
     await this.refresh(tab);
-    const current = await this.resolve(tab, cwd(tab) || (await home(tab)) || '.');
+    const known = cwd(tab) || (await home(tab));
+    // Who knows neither is asked for the directory in which its file operations start, or says that it has no files.
+    const current = known ? await this.resolve(tab, known) : '.';
     try {
       return await list(current);
     } catch (error) {

@@ -167,7 +167,7 @@ function remember(knownHosts: KnownHosts, address: string, keys: Buffer[]): void
 }
 
 const OLD_SERVER =
-  '. For an old server choose "Algorithms: Legacy" under Connections → SSH, then right-click the tab to reconnect';
+  '. For an old server choose "Algorithms: Legacy" (without files) under Connections → SSH, then right-click the tab to reconnect';
 
 /** Long enough for the host keys to follow the login on a busy server; others than OpenSSH tell none. */
 const HOST_KEYS_LIMIT_MS = 20;

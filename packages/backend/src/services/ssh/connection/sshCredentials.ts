@@ -21,7 +21,8 @@ export async function readCredentials(endpoint: SshEndpointConfig): Promise<SshC
     endpoint.privateKey || (privateKeyPath && (await readFile(resolveHome(privateKeyPath), 'utf8')));
   if (!privateKey) return { privateKey };
   if (PUTTY_KEY.test(privateKey)) {
-    const file = privateKeyPath || 'KEY.ppk';
+    // In quotes, a shell would look for a directory named "~".
+    const file = privateKeyPath ? resolveHome(privateKeyPath) : 'KEY.ppk';
     const [from, to] = [file, `${file.replace(/\.ppk$/i, '')}.key`].map(quotePosixWord);
     throw new Error(`The key is in PuTTY's format. Convert it: puttygen ${from} -O private-openssh -o ${to}`);
   }

@@ -108,7 +108,7 @@ test('a router that ends the connection with its second channel is asked for non
   await until(() => service.getTerminalById('router')?.runtimeState === 'ready');
   assert.equal(device.logins, 2);
   assert.equal(await service.execOnTerminal('router', 'uname'), null);
-  await assert.rejects(backend.listDirectory('router', '/'), /^Error: This device has no files\.$/);
+  await assert.rejects(service.listDirectory('router'), /^Error: This device has no files\.$/);
   const { stdoutDelta } = await service.runCommandAndWait('router', 'show clock');
   assert.equal(stdoutDelta, '12:00:00.123 UTC');
 
