@@ -3,7 +3,7 @@ import type { Client } from 'ssh2';
 import { shouldUseWindowsPowerShellSidecar } from '../../terminal/windows/windowsPowerShellTracking.ts';
 import { WindowsPowerShellTrackingChannel } from '../../terminal/windows/windowsPowerShellTrackingChannel.ts';
 import { buildWindowsPowerShellEncodedCommand } from '../../terminal/windows/windowsPowerShellTrackingScript.ts';
-import { describeWindows, WINDOWS_QUERY_LIMIT_MS } from '../remoteSystem.ts';
+import { describeWindows, WINDOWS_START_LIMIT_MS } from '../remoteSystem.ts';
 import type { SshSession } from '../SshSession.ts';
 import { execCollect } from '../sshExec.ts';
 import { buildWindowsPromptMarkerDirectory, RemoteTrackingFiles } from './RemoteTrackingFiles.ts';
@@ -25,14 +25,15 @@ export async function bootstrapWindowsSession(
   const { stdout, exitCode } = await execCollect(
     client,
     BOOTSTRAP_INFO_COMMAND,
-    WINDOWS_QUERY_LIMIT_MS,
+    WINDOWS_START_LIMIT_MS,
   ).catch(() => ({ stdout: '{}', exitCode: undefined }));
   if (!stdout) return undefined;
-  // PowerShell as the login shell makes each failure a 1.
-  const andItsCode = exitCode === 1 ? ';exit $LASTEXITCODE' : '';
+  // PowerShell as the login shell makes each failure a 1, and once it has seen a Ctrl+C only the last words are run.
+  const withCode = (command: string) =>
+    exitCode === 1 ? `try{${command}}finally{exit $LASTEXITCODE}` : command;
   if (stdout.includes(CONSTRAINED_SIGN)) {
     session.commandRefusal = CONSTRAINED;
-    return `powershell.exe -NoLogo${andItsCode}`;
+    return withCode('powershell.exe -NoLogo');
   }
   const files = await prepareTrackingFiles(session, client, stdout).catch(() => undefined);
   session.hasShellIntegration = !files;
@@ -42,7 +43,7 @@ export async function bootstrapWindowsSession(
     commandRequestPath: files?.commandRequestPath,
     commandOutputPath: files?.commandOutputPath,
   });
-  return `powershell.exe -NoLogo -NoProfile -NoExit -EncodedCommand ${start}${andItsCode}`;
+  return withCode(`powershell.exe -NoLogo -NoProfile -NoExit -EncodedCommand ${start}`);
 }
 
 async function prepareTrackingFiles(

@@ -81,8 +81,17 @@ for (const { title, ...place } of PLACES) {
     await type('sh -c "sleep 2; exit 5"\r', /exit 5"\s*$/m);
     assert.deepEqual(await run('"after"'), ['after', 0]);
 
+    const isReady = () => service.getDisplayTerminals()[0].runtimeState === 'ready';
+    const logsInAgain = async () => {
+      await until(() => !isReady());
+      await until(isReady);
+      assert.deepEqual(await run('"one"\n"two"'), ['one\ntwo', 0]);
+    };
     // The stand-in for cmd.exe does not outlive a Ctrl-C.
-    if (place.shell === 'windows-cmd') return;
+    if (place.shell === 'windows-cmd') {
+      service.write('tab', 'exit\r');
+      return logsInAgain();
+    }
     const sleeping = run('Start-Sleep 60');
     await until(() => /Start-Sleep 60\s*$/.test(screen()));
     service.write('tab', '\x03');
@@ -92,13 +101,9 @@ for (const { title, ...place } of PLACES) {
     assert.equal(exitCode, 1);
     assert.deepEqual(await run('"good"'), ['good', 0]);
 
-    // The tab logs in again.
     if (place.shell !== 'windows-powershell') return;
-    const isReady = () => service.getDisplayTerminals()[0].runtimeState === 'ready';
-    service.write('tab', 'exit\r');
-    await until(() => !isReady());
-    await until(isReady);
-    assert.deepEqual(await run('"one"\n"two"'), ['one\ntwo', 0]);
+    assert.deepEqual(await run('exit 3'), ['', 3]);
+    await logsInAgain();
   });
 
   test(`in PowerShell on ${title} a profile that is loaded later changes neither outputs nor exit codes`, {
