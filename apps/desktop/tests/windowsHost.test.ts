@@ -4,6 +4,7 @@ import type { PlaybookStep } from '@tovrel/shared/automation/automation.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { lacks } from '@tovrel/testing/lacks.ts';
+import { Pause } from '@tovrel/testing/model/scriptedModel.ts';
 import { startWinrmHost } from '@tovrel/testing/wsman/startWinrmHost.ts';
 import { managerOf } from './drivers/connectionsDriver.ts';
 import { ShownTerminal } from './drivers/ShownTerminal.ts';
@@ -66,12 +67,21 @@ test('what the form begins with leads into a Windows host as it is installed', {
   );
   assert.match(answer, /FAILED: exit code 6.*Name.*bin/);
 
-  model.expect([{ call: 'exec_command', args: { tabIdOrName, command: '"begun"; Start-Sleep 1000' } }]);
-  model.expect('It was stopped.');
-  await page.evaluate(() => korvash.agent.startTask('wait', 'Wait on the host.'));
+  const thinking = new Pause();
+  const command = '"begun"; Start-Sleep 1000';
+  model.expect([{ call: 'exec_command', args: { tabIdOrName, command, waitMode: 'nowait' } }]);
+  model.expect('It runs.');
+  model.expect([thinking, 'It still runs.']);
+  model.expect('It was stopped.', {
+    when: ({ messages }) => JSON.stringify(messages.at(-1)).includes('AGENT_NOTIFICATION'),
+  });
+  const task = page.evaluate(() => korvash.agent.startTask('wait', 'Wait on the host.'));
+  await thinking.reached;
   await terminal.shows(/^begun$/m);
   await terminal.focus();
   await page.keyboard.press('Control+c');
   await terminal.shows(/pipeline has been stopped/);
+  thinking.release();
+  await task;
   await desktop.screenshot('windows-tab-interrupted');
 });
