@@ -248,6 +248,15 @@ test('keys reach the program in the tab: a password prompt and an interrupt', as
   assert.match(await read(1), /2retnuh daer/);
 });
 
+test('a line end in a typed text is the Enter key', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const { context } = createToolContext(terminalService);
+  const command = 'stty raw; echo ready; od -An -c -N2; stty sane';
+  await runCommandNowait({ tabIdOrName: 'Local', command }, context);
+  await untilPrinted(terminalService, tab.id, 'ready\n');
+  assert.match(await writeStdin({ tabIdOrName: 'Local', sequence: ['x\n'] }, context), / x +\\r/);
+});
+
 test('keys that a tab has taken before a stop are shown', async (t) => {
   const { terminalService, tab } = await openBashTab(t);
   const stop = new AbortController();

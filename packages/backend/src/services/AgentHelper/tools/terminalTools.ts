@@ -271,7 +271,8 @@ export async function writeStdin(
   const tab = find(args.tabIdOrName);
   if (typeof tab === 'string') return answer(tab);
   ({ place } = await placeCommands(context, tab));
-  const keys = sequence.map((item) => C0_CHAR_BY_NAME.get(item) ?? item);
+  // Enter is a carriage return. By a line feed PowerShell on Windows begins another line, and editors go down one.
+  const keys = sequence.map((item) => C0_CHAR_BY_NAME.get(item) ?? item.replaceAll(/\r?\n/g, '\r'));
   const policy = await checkTypedKeys(keys.join(''), tab, context);
   abortIfNeeded(signal);
   if (!policy.allowed) return answer(policy.message);
