@@ -164,8 +164,9 @@ export class SshSession {
   }
 
   write(text: string): void {
-    // Without a terminal an interrupt would be a letter of the next command.
-    if (this.#channel?.writable) this.#channel.write(this.hasTerminal ? text : text.replaceAll('\x03', ''));
+    // Without a terminal nobody takes Enter for a line end, and an interrupt would be a letter of the next command.
+    const keys = this.hasTerminal ? text : text.replaceAll('\x03', '').replaceAll('\r', '\n');
+    if (this.#channel?.writable) this.#channel.write(keys);
   }
 
   resize(cols: number, rows: number): void {

@@ -115,6 +115,8 @@ test('a server that gives no terminal does not leave the tab waiting', async (t)
   const tab = await openSshTab(t, backend, server);
   await tab.until(/gives no terminal.*\x1b\[2J.*gives no terminal/s);
   assert.equal(backend.getInitializationState(tab.id), 'ready');
+  backend.write(tab.id, 'expr 40 + 2\r');
+  await tab.until(/42\r\n/);
 });
 
 test('a server that speaks only old algorithms leads to the choice that reaches it', async (t) => {
