@@ -174,7 +174,7 @@ async function examineMachine(
 
 /** By its prompt, which on Windows has a blank or a backslash in it. */
 async function looksLikeDevice(shell: Promise<ClientChannel>, { timing }: SshContext): Promise<boolean> {
-  const channel = await shell.catch(() => undefined);
+  const channel = await withTimeLimit(shell, timing.shellOpeningMs, NO_ANSWER).catch(() => undefined);
   const prompt = channel ? await peekPrompt(channel, timing) : '';
   return DEVICE_PROMPT.test(prompt.trim()) && !SH_PROMPT.test(prompt);
 }
