@@ -136,7 +136,7 @@ test('Ctrl+C ends the running command and leaves its runspace, unless the comman
     assert.deepEqual(await run('$kept'), { exitCode: 0, stdout: '1\n', stderr: '' });
   }
   // As one that waits for a share whose host is gone.
-  await assert.rejects(interrupt('[Threading.Thread]::Sleep(1000000)'), /did not end/);
+  await assert.rejects(interrupt('[Threading.Thread]::Sleep(60000)'), /did not end/);
   assert.match((await run('"next"')).stderr, /^PowerShell had to begin anew/);
 });
 
