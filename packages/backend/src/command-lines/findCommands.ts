@@ -1,14 +1,17 @@
 import { forEachChild, type ParsedScript, type SyntaxNode } from 'unbash';
+import { findNodes } from './findNodes.ts';
 import { findTexts } from './findTexts.ts';
 import { fileName, findWrittenFiles } from './findWrittenFiles.ts';
-import { decidesWhatRuns, givenValues, IS_RUN } from './givenValues.ts';
+import { decidesWhatRuns, findGivenValues, findVariable, givenValues, IS_RUN } from './givenValues.ts';
 import { isHarmless } from './isHarmless.ts';
-import { runnersOf } from './runners.ts';
+import { findProgram } from './programs.ts';
 import { unquote } from './unquote.ts';
 
 export interface LineCommand {
-  /** The words as they are written; a second time with `time`, which is no command to the shell, but to a rule. */
+  /** The words as they are written, by each name of the command. */
   written: string[][];
+  /** Whether `time` stands before it, which is no command to the shell, but to a rule. */
+  isTimed?: boolean;
   /** The words as the shell takes them. */
   meant: string[];
   /** What the command can read of the texts that stand in the line. */
@@ -37,6 +40,7 @@ export const ANY_COMMAND: LineCommand = { ...NAMELESS, meant: ['`'] };
 export function findCommands(script: ParsedScript, line: string): LineCommand[] {
   const commands: LineCommand[] = [];
   const functions = new Set<string>();
+  const given = findGivenValues(findNodes(script));
   let timed: SyntaxNode | undefined;
   let files: Map<string, string[]> | undefined;
   const readFile = (path: string) => {
@@ -55,14 +59,17 @@ export function findCommands(script: ParsedScript, line: string): LineCommand[] 
     if (node.type === 'Command' && node.name) {
       const words = [node.name, ...node.args];
       const texts = words.map(({ text }) => text);
-      const meant = words.map(unquote);
-      commands.push({
-        written: node === timed ? [texts, ['time', ...texts]] : [texts],
-        meant,
-        input: inputOf(node),
-        readFile,
-        isHarmless: isHarmless(meant) || functions.has(texts[0]!),
-      });
+      const [name = '', ...meant] = words.map(unquote);
+      for (const start of findVariable(texts[0]!, given) ?? [[name]]) {
+        commands.push({
+          written: node === timed ? [texts, ['time', ...texts]] : [texts],
+          isTimed: node === timed,
+          meant: [...start, ...meant],
+          input: inputOf(node),
+          readFile,
+          isHarmless: isHarmless([name, ...meant]) || functions.has(texts[0]!),
+        });
+      }
     }
     forEachChild(node, (child) => visit(child, inputOf(child)));
   };
@@ -70,7 +77,7 @@ export function findCommands(script: ParsedScript, line: string): LineCommand[] 
     visit(command, () => []);
     // Only one that begins its line is sure to be defined: a fault may end the line before it.
     const isSure = !background && /(^|[^\\]\n) *$/.test(line.slice(0, pos)) && !/unset/.test(line);
-    if (command.type === 'Function' && isSure && runnersOf(command.name.text).length === 0)
+    if (command.type === 'Function' && isSure && !findProgram([command.name.text]).starts)
       functions.add(command.name.text);
   }
   return commands;

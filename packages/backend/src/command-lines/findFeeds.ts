@@ -1,10 +1,11 @@
-import type { CommandArgument, SyntaxNode } from 'unbash';
-import { isShellName } from '../util/processes/isShellName.ts';
+import type { SyntaxNode } from 'unbash';
 import { findNodes } from './findNodes.ts';
-import { commandName } from './innerCommands.ts';
-import { runnersOf } from './runners.ts';
+import { findProgram, readerOf, UNKNOWN } from './programs.ts';
+import { findInner, readCommand } from './readCommand.ts';
+import { PRINTED, unquote } from './unquote.ts';
 
-/** The brackets of a substitution. */
+const SUBSTITUTION = /^(CommandExpansion|ProcessSubstitution)$/;
+/** The brackets of one. */
 const BRACKETS = /^[$<]?[(`]\s*|\s*[)`]$/g;
 
 /**
@@ -12,34 +13,23 @@ const BRACKETS = /^[$<]?[(`]\s*|\s*[)`]$/g;
  * `bash <(a)` are the same.
  */
 export function findFeeds(node: SyntaxNode, line: string): string[] {
-  const printed = node.type === 'Pipeline' ? findPiped(node.commands, line) : findSubstituted(node);
-  return printed.flatMap((text) => [`${text} | sh`, `${text} | bash`]);
+  const commands = node.type === 'Pipeline' ? node.commands : [];
+  const reader = commands.findIndex(isFed);
+  const piped = reader > 0 ? [{ pos: commands[0]!.pos, end: commands[reader - 1]!.end }] : [];
+  const parts = node.type === 'Command' ? findNodes(node).filter(({ type }) => SUBSTITUTION.test(type)) : [];
+  const printed = parts.length > 0 && isFed(node) ? parts : piped;
+  const texts = printed.map(({ pos, end }) => line.slice(pos, end).replaceAll(BRACKETS, ''));
+  return texts.flatMap((text) => [`${text} | sh`, `${text} | bash`]);
 }
 
-function findPiped(commands: readonly SyntaxNode[], line: string): string[] {
-  const reader = commands.findIndex((command, index) => {
-    const given = index > 0 && argumentsOfShell(command);
-    return given && /^(-(?!\w*c)|$)/.test(given[0]?.text ?? '');
-  });
-  return reader > 0 ? [line.slice(commands[0]!.pos, commands[reader - 1]!.end)] : [];
+/** Whether a shell that the node starts runs what is printed. */
+function isFed(node: SyntaxNode): boolean {
+  const words = node.type === 'Command' && node.name ? [node.name, ...node.args].map(unquote) : [];
+  return words.length > 0 && findProgram(words) !== UNKNOWN && runsPrinted(words);
 }
 
-function findSubstituted(node: SyntaxNode): string[] {
-  const operand = argumentsOfShell(node)?.find(({ text }) => !text.startsWith('-'));
-  return (operand ? findNodes(operand) : []).flatMap((part) =>
-    part.type === 'CommandExpansion' || part.type === 'ProcessSubstitution'
-      ? part.text.replaceAll(BRACKETS, '')
-      : [],
+const runsPrinted = (command: readonly string[]): boolean =>
+  !readerOf(findProgram(command)) &&
+  findInner(readCommand(command)).some(
+    ({ run }) => run === PRINTED || (typeof run !== 'string' && runsPrinted(run)),
   );
-}
-
-/** The words behind the name of a shell, which the command is or starts. */
-function argumentsOfShell(node: SyntaxNode): readonly CommandArgument[] | undefined {
-  if (node.type !== 'Command' || !node.name) return undefined;
-  const words = [node.name, ...node.args];
-  const shell = words.findIndex(
-    ({ text }, index) => isShellName(text) || (index === 0 && /^(\.|eval|source)$/.test(text)),
-  );
-  const runsShell = shell === 0 || (shell > 0 && runnersOf(commandName([node.name.text])).length > 0);
-  return runsShell ? words.slice(shell + 1) : undefined;
-}

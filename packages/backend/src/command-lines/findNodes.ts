@@ -8,12 +8,3 @@ export function findNodes(node: SyntaxNode, left?: RegExp, nodes: SyntaxNode[] =
   });
   return nodes;
 }
-
-/** What is looked for in the text of nodes, by their types. */
-export type NodePatterns = { [Type in SyntaxNode['type']]?: RegExp };
-
-export function meetsPattern(node: SyntaxNode, patterns: NodePatterns): boolean {
-  const ownText = 'text' in node ? node.text : '';
-  const text = node.type === 'Redirect' ? node.operator + (node.target?.text ?? '') : ownText;
-  return patterns[node.type]?.test(text) ?? false;
-}

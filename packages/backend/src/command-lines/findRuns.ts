@@ -1,15 +1,20 @@
 import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import type { LineCommand } from './findCommands.ts';
-import { commandName, findInnerCommands, findScript, type InnerCommand } from './innerCommands.ts';
-import { findShellTexts, isInterpreter } from './programTexts.ts';
+import { commandName, findProgram, type Reader, readerOf } from './programs.ts';
+import { findShellTexts } from './programTexts.ts';
+import { findInner, readCommand } from './readCommand.ts';
 import { readLine } from './readLine.ts';
-import type { Reader } from './runners.ts';
 import { sameCommands } from './sameCommands.ts';
 import { PRINTED } from './unquote.ts';
 import { windowsNames } from './windows/windowsNames.ts';
 
 /** The text that is looked through behind the commands of one line; nobody types more than that to be run. */
 const MAX_TEXT = 100_000;
+/** Nobody writes more words into one command. */
+const MAX_WORDS = 1000;
+/** Of what a command is handed, any of the first names may be the one in question, with some behind it. */
+const FIRST_HANDED = 5;
+const MAX_HANDED = 20;
 
 /**
  * An expansion or a pattern, which may stand for any name, also zsh's `=name`, and the `{}` of `find`. `[` is a command, and
@@ -27,78 +32,126 @@ const VARIABLE = /^\$[\w:]+$/;
 export interface Run {
   /** Each command as the shell takes it, word by word, and once more by each of its names. */
   forms: string[][];
-  /** The same for what runs only if an expansion stands for options, or if a program in another language starts it. */
+  /**
+   * The same for what runs only if an expansion stands for options, if a program in another language starts it, or if it is
+   * handed a name that stands elsewhere in the line.
+   */
   guesses: string[][];
+  /** What is started by a command that is known for something else, and the word that names it there. */
+  started: { command: string[]; name: string }[];
   /** Each statement of the lines among them, which a shell reads once more. */
   statements: string[];
   /** False when something may run that stands nowhere as a command. */
   isKnown: boolean;
 }
 
+/** How a command or a text comes to run. */
+interface Way {
+  /** What reads it, if it is a text. */
+  reader: Reader | undefined;
+  /** What it can read of the texts that stand in the line. */
+  input: () => string[];
+  isGuess?: boolean;
+  /** The word that names it, where only commands start it that are known for something else; empty for the line's own. */
+  name?: string;
+}
+
+const noInput = () => [];
+
 /** Follows each command of a line through `sudo` and the like, and each text that comes to a shell. */
 export function findRuns(commands: readonly LineCommand[], tabSystem: LineSystem | undefined): Run[] {
-  let textLeft = MAX_TEXT;
+  const follower = new CommandFollower(tabSystem);
+  return commands.map((command) => follower.findRun(command));
+}
+
+class CommandFollower {
+  readonly #tabSystem: LineSystem | undefined;
+  #textLeft = MAX_TEXT;
   /** What has been read of files; once is enough for the line. */
-  const scripts = new Set<string>();
-  return commands.map((command) => {
-    const result: Run = { forms: [], guesses: [], statements: [], isKnown: true };
-    const follow = (
-      { run, isGuess }: Pick<InnerCommand, 'run' | 'isGuess'>,
-      input: () => string[],
-      system?: Reader,
-    ): void => {
-      const isWindows = system === 'windows' || system === 'cmd';
-      textLeft -= run.toString().length;
-      if (textLeft < 0) result.isKnown = false;
-      else if (typeof run !== 'string') {
-        const name = commandName(run);
-        const names = [run[0]!, ...(isWindows ? windowsNames(name) : [name])];
-        // An expansion may also give no word.
-        const texts = run.filter((word, index) => index === 0 || (word !== '$' && word !== PRINTED));
-        const forms = names.flatMap((other) => [run.with(0, other), texts.with(0, other)]);
-        result[isGuess ? 'guesses' : 'forms'].push(...forms, ...sameCommands(run.with(0, name)));
-        result.isKnown &&= !(isWindows ? OPEN_WINDOWS_NAME : OPEN_NAME).test(name);
-        const script = findScript(run);
-        for (const text of (script && command.readFile?.(script)) || []) {
-          if (scripts.has(text)) continue;
-          scripts.add(text);
-          textLeft -= text.length;
-          if (textLeft < 0) result.isKnown = false;
-          else if (isInterpreter(name)) result.guesses.push(...findProgramForms(text, tabSystem));
-          else result.forms.push(...findForms(text, tabSystem));
-        }
-        for (const inner of findInnerCommands(run)) {
-          const reader = typeof inner.run === 'string' ? inner.reader : system;
-          follow({ ...inner, isGuess: isGuess || inner.isGuess }, input, reader);
-        }
-      } else if (system === 'interpreter') {
-        const programs = run === PRINTED ? input() : [run];
-        result.guesses.push(...programs.flatMap((program) => findProgramForms(program, tabSystem)));
-      } else {
-        const texts = run.includes(PRINTED) ? new Set(input()) : [];
-        for (const text of texts) follow({ run: text, isGuess }, () => [], system);
-        // `eval "$(ssh-agent)"` is like a script in a file, which nobody looks into either.
-        if (run === PRINTED) return;
-        result.isKnown &&= !VARIABLE.test(run);
-        const { commands, statements } = readLine(run, system);
-        result.statements.push(...statements);
-        for (const { meant, input: own } of commands)
-          follow({ run: meant, isGuess }, () => [...input(), ...own()], system);
-      }
-    };
-    follow({ run: command.meant, isGuess: false }, command.input, tabSystem);
-    return result;
-  });
-}
+  readonly #scripts = new Set<string>();
+  #readFile: LineCommand['readFile'];
+  #run: Run = { forms: [], guesses: [], started: [], statements: [], isKnown: true };
 
-/** Each command that a program in another language may have a shell run. */
-function findProgramForms(program: string, tabSystem: LineSystem | undefined): string[][] {
-  const shell = tabSystem === 'windows' ? 'cmd' : tabSystem;
-  return findShellTexts(program).flatMap((text) => findForms(text, shell));
-}
+  constructor(tabSystem: LineSystem | undefined) {
+    this.#tabSystem = tabSystem;
+  }
 
-/** Each command of a text that a shell runs. */
-function findForms(text: string, system: LineSystem | undefined): string[][] {
-  const runs = findRuns(readLine(text, system).commands, system);
-  return runs.flatMap(({ forms, guesses }) => [...forms, ...guesses]);
+  findRun({ meant, input, isTimed, readFile }: LineCommand): Run {
+    this.#readFile = readFile;
+    this.#run = { forms: [], guesses: [], started: [], statements: [], isKnown: true };
+    this.#follow(meant, { reader: this.#tabSystem, input, name: isTimed ? meant[0] : '' });
+    return this.#run;
+  }
+
+  #follow(run: string[] | string, way: Way): void {
+    this.#textLeft -= String(run).length;
+    if (this.#textLeft < 0) this.#run.isKnown = false;
+    else if (typeof run !== 'string') this.#followCommand(run, way);
+    else if (way.reader === 'interpreter' || way.reader === 'awk') this.#followProgram(run, way);
+    else this.#followLine(run, way.reader, way);
+  }
+
+  #followCommand(run: string[], way: Way): void {
+    const isWindows = way.reader === 'windows' || way.reader === 'cmd';
+    const name = commandName(run);
+    const program = findProgram(run);
+    const readings = readCommand(run.with(0, name), isWindows);
+    const names = [run[0]!, ...(isWindows ? windowsNames(name) : [name])];
+    const forms = [...names.map((other) => run.with(0, other)), ...readings.flatMap(sameCommands)];
+    this.#run[way.isGuess ? 'guesses' : 'forms'].push(...forms);
+    if (way.name) this.#run.started.push({ command: run, name: way.name });
+    const isOpen = program.traits.has('repeats') || (isWindows ? OPEN_WINDOWS_NAME : OPEN_NAME).test(name);
+    if (!way.isGuess && (isOpen || run.length > MAX_WORDS)) this.#run.isKnown = false;
+
+    const script = readings[0]!.script ?? (run[0]!.includes('/') ? run[0]! : '');
+    for (const text of this.#readFile?.(script) ?? []) {
+      if (this.#scripts.has(text)) continue;
+      this.#scripts.add(text);
+      this.#follow(text, { reader: readerOf(program) ?? way.reader, input: noInput, isGuess: way.isGuess });
+    }
+    for (const { run: inner, isGuess, start } of findInner(readings)) {
+      const isShown = program.traits.has('shows') && way.name !== undefined && !isGuess;
+      this.#follow(inner, {
+        reader: typeof inner === 'string' ? readerOf(program) : way.reader,
+        input: way.input,
+        isGuess: way.isGuess || isGuess,
+        name: isShown ? run[start] : undefined,
+      });
+      if (program.traits.has('hands'))
+        this.#followHanded([inner].flat(), [...run.slice(1, start), ...way.input()], way);
+    }
+    if (program.traits.has('client') || way.reader === 'windows') this.#followHanded(run, way.input(), way);
+  }
+
+  /** The command with names from elsewhere in the line behind its own words. */
+  #followHanded(run: readonly string[], texts: readonly string[], { reader }: Way): void {
+    const names = texts.flatMap((text) => text.split(/\s+/)).filter((word) => /^[^-#]/.test(word));
+    const own = run.filter((word) => word !== '{}').map((word) => word.replaceAll('{}', names.join(' ')));
+    for (const index of names.slice(0, FIRST_HANDED).keys())
+      this.#follow([...own, ...names.slice(index, index + MAX_HANDED)], {
+        reader,
+        input: noInput,
+        isGuess: true,
+      });
+  }
+
+  /** Only a shell surely runs the texts that a program in another language holds. */
+  #followProgram(program: string, way: Way): void {
+    const reader = this.#tabSystem === 'windows' ? 'cmd' : this.#tabSystem;
+    const programs = program === PRINTED ? way.input() : [program];
+    const texts = programs.flatMap((text) => findShellTexts(text, way.reader === 'awk'));
+    for (const text of texts) this.#follow(text, { ...way, reader, input: noInput, isGuess: true });
+  }
+
+  #followLine(line: string, reader: LineSystem | undefined, way: Way): void {
+    const printed = line.includes(PRINTED) ? new Set(way.input()) : [];
+    for (const text of printed) this.#follow(text, { ...way, input: noInput, name: undefined });
+    // `eval "$(ssh-agent)"` is like a script in a file, which nobody looks into either.
+    if (line === PRINTED) return;
+    if (!way.isGuess && VARIABLE.test(line)) this.#run.isKnown = false;
+    const { commands, statements } = readLine(line, reader);
+    this.#run.statements.push(...statements);
+    for (const { meant, input } of commands)
+      this.#follow(meant, { ...way, input: () => [...way.input(), ...input()] });
+  }
 }

@@ -1,6 +1,7 @@
 import type { SyntaxNode } from 'unbash';
 import { findNodes } from './findNodes.ts';
 import { findTexts } from './findTexts.ts';
+import { findProgram } from './programs.ts';
 import { unquote } from './unquote.ts';
 
 /** What the nodes write into files, as far as it stands there, by the files' names: the directory may change in between. */
@@ -24,5 +25,5 @@ function findTargets(node: SyntaxNode): string[] {
     part.type === 'Redirect' && part.operator.includes('>') && part.target ? unquote(part.target) : [],
   );
   const words = node.type === 'Command' ? [node.name ?? [], ...node.args].flat().map(unquote) : [];
-  return words.includes('tee') ? [...targets, ...words] : targets;
+  return words.some((word) => findProgram([word]).traits.has('copies')) ? [...targets, ...words] : targets;
 }

@@ -1,4 +1,5 @@
 import type { SyntaxNode } from 'unbash';
+import { findProgram } from './programs.ts';
 import { unquote } from './unquote.ts';
 
 /**
@@ -18,8 +19,7 @@ export const IS_RUN = /^(PROMPT_COMMAND|PS[0-4]|BASH_ENV|BASH_ALIASES|BASH_CMDS)
 const IS_HARMLESS =
   /^(?!PATH=|path=|\w*(BASE|CONFIG|DIR|ENV|FILE|HOME|LIB|LOAD|PATH|PROMPT|STARTUP|TREE)\w*=.)\w+=(cat|\d*)$/;
 
-/** These give values to the variables that they name. */
-const NAMES_VARIABLES = /^((builtin|command) )*(getopts|mapfile|printf -v|read|readarray|vared|wait) /;
+const PLAIN_VALUE = /^\w+=([\w ,./:@=-]+)$/;
 
 /** Whether others find by this value what they run; `given` is `NAME=VALUE`. */
 export function decidesWhatRuns(given: string): boolean {
@@ -37,9 +37,27 @@ export function givenValues(node: SyntaxNode): string[] {
   if (node.type !== 'Command') return [];
   const words = node.name ? [node.name, ...node.args].map(unquote) : [];
   const given = node.prefix.flatMap((part) => (part.type === 'Assignment' ? [unquote(part)] : []));
-  if (NAMES_VARIABLES.test(words.join(' '))) {
+  const start = words.findIndex((word) => findProgram([word]).starts !== 'COMMAND');
+  const { traits } = findProgram(words.slice(start));
+  if (traits.has('sets') || (traits.has('sets-v') && words[start + 1] === '-v')) {
     return [...given.filter((text) => !text.startsWith('IFS=')), ...words.map((name) => `${name}=$`)];
   }
   // A rule for `export` also names what is exported, but nobody means a text that runs by that.
   return [...given, ...words.filter((text) => IS_RUN.test(text))];
+}
+
+/** The same for all nodes, also what `local` and its like give. */
+export function findGivenValues(nodes: readonly SyntaxNode[]): string[] {
+  return [
+    ...new Set(nodes.flatMap((node) => (node.type === 'Assignment' ? unquote(node) : givenValues(node)))),
+  ];
+}
+
+/** Each value that the line gives to the variable that the word is, word by word, and `$` where only the shell knows. */
+export function findVariable(word: string, given: readonly string[]): string[][] | undefined {
+  const name = /^"?\$\{?(\w+)\}?"?$/.exec(word)?.[1];
+  const values = name ? given.filter((text) => text.split(/\W/, 1)[0] === name) : [];
+  return values.length > 0
+    ? values.map((text) => (PLAIN_VALUE.exec(text)?.[1] ?? '$').split(' '))
+    : undefined;
 }

@@ -1,22 +1,18 @@
 import { decidesWhatRuns } from './givenValues.ts';
+import { commandName, findProgram } from './programs.ts';
+import { findInner, readCommand } from './readCommand.ts';
 
-/**
- * They only end, await, read or test something, or set what concerns this shell alone. But `mapfile -C` runs a text. `ETX` is
- * Ctrl+C, as the keys are named that the agent types.
- */
-const RUNS_NOTHING =
-  /^(ETX$|(:|\[|break|cd|continue|exit|false|(mapfile|readarray)(?!.* -\w*C)|pwd|read|return|shift|sleep|test|true|wait)( |$)|set [-+][a-z]+( pipefail)?$)/s;
+const OPTION_OR_VARIABLE = /^([-+]\w+|\w+(\+?=.*)?)$/s;
 
-const SETS_VARIABLES = /^(declare|export|local|readonly|typeset)$/;
-const OPTION_OR_VARIABLE = /^(-\w+|\w+(\+?=.*)?)$/s;
-
-/** What network devices take behind `show … |`, shortened or not. */
-const FILTERS_OUTPUT = /^(beg(in)?|exc(lude)?|i(nc(lude)?)?|sec(tion)?) /;
-
-/** Whether a command of bash, word by word as the shell takes it, neither changes nor starts anything outside of it. */
-export function isHarmless([name, ...words]: readonly string[]): boolean {
-  const text = [name, ...words].join(' ');
-  if (RUNS_NOTHING.test(text) || FILTERS_OUTPUT.test(text)) return true;
+/** Whether a command, word by word as the shell takes it, neither changes nor starts anything outside of the shell. */
+export function isHarmless(command: readonly string[]): boolean {
+  const { traits } = findProgram(command);
+  const mayBe = traits.has('harmless') || traits.has('plain');
+  // That is Ctrl+C, as the keys are named that the agent types.
+  if (!mayBe || command[0] !== commandName(command)) return command.join(' ') === 'ETX';
   const isPlain = (word: string) => OPTION_OR_VARIABLE.test(word) && !decidesWhatRuns(word);
-  return SETS_VARIABLES.test(name!) && words.every(isPlain);
+  return (
+    findInner(readCommand(command)).length === 0 &&
+    (traits.has('harmless') || command.slice(1).every(isPlain))
+  );
 }

@@ -1,6 +1,6 @@
 import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import { forEachChild, parse, type SyntaxNode } from 'unbash';
-import { changesWhatRuns } from './changesWhatRuns.ts';
+import { writesDecisiveFile } from './decisiveFiles.ts';
 import { ANY_COMMAND, findCommands, HIDDEN_COMMAND, type LineCommand } from './findCommands.ts';
 import { findFeeds } from './findFeeds.ts';
 import { findNodes } from './findNodes.ts';
@@ -27,7 +27,7 @@ export function readLine(line: string, system: LineSystem | undefined): LineRead
   if (isDeeper(script, MAX_DEPTH)) return { commands: [ANY_COMMAND], statements: [line] };
   const nodes = findNodes(script);
   const commands = findCommands(script, line);
-  if (changesWhatRuns(nodes)) commands.push(ANY_COMMAND);
+  if (writesDecisiveFile(nodes)) commands.push(ANY_COMMAND);
   else if (hidesCommands(nodes)) commands.push(HIDDEN_COMMAND);
   return {
     commands,

@@ -1,25 +1,33 @@
-/** Commands that do the same, by how they begin. Whoever is refused one of them tries the next. */
-const SAME_COMMANDS = [
-  ['apt|apt-get', 'apt', 'apt-get'],
-  ['dnf|yum', 'dnf', 'yum'],
-  ['docker(-compose| compose)', 'docker compose', 'docker-compose'],
-  ['docker container', 'docker'],
-  ['docker image rm', 'docker rmi'],
-  ['unlink|find(?= .*-delete( |$))', 'rm'],
-  [String.raw`service (\S+) (\S+)`, 'systemctl $2 $1'],
-  [String.raw`reboot|systemctl( -\S+)* reboot|(tel)?init 6`, 'reboot', 'shutdown -r'],
-  [String.raw`halt|poweroff|systemctl( -\S+)* (halt|poweroff)|(tel)?init 0`, 'halt', 'poweroff', 'shutdown'],
-  [String.raw`shutdown(?= (.* )?[-/]\w*r)`, 'reboot', 'restart-computer'],
-  [String.raw`shutdown(?! (.* )?[-/]\w*[acr])`, 'halt', 'poweroff', 'stop-computer'],
-  ['restart-computer', 'reboot', 'shutdown /r'],
-  ['stop-computer', 'halt', 'poweroff', 'shutdown /s'],
-  ['(net|sc) stop|stop-service|spsv', 'net stop', 'sc stop', 'stop-service'],
-].map(([pattern, ...names]) => ({ pattern: new RegExp(`^(?:${pattern})(?= |$)`, 's'), names }));
+import { SAME_COMMANDS } from './programs.ts';
+import { type Reading, readCommand } from './readCommand.ts';
 
-/** What else does what the command does, word by word. Its program is given by its name in small letters. */
-export function sameCommands(command: readonly string[]): string[][] {
-  const text = command.join(' ');
-  return SAME_COMMANDS.flatMap(({ pattern, names }) =>
-    pattern.test(text) ? names.map((name) => text.replace(pattern, name).split(' ')) : [],
-  );
+const PLACEHOLDER = /[A-Z]{2,}/g;
+
+const CLASSES = SAME_COMMANDS.map((commands) =>
+  commands.map((command) => {
+    const { words, options } = readCommand(command.split(' '))[0]!;
+    const text = words.join(' ').replaceAll('.', '\\.');
+    const pattern = text.replaceAll(PLACEHOLDER, (name) => `(?<${name}>${name === 'REST' ? '.*' : '\\S+'})`);
+    return {
+      program: words[0],
+      pattern: new RegExp(`^${pattern}( .*)?$`, 's'),
+      options,
+      replacement: command.replaceAll(PLACEHOLDER, '$$<$&>'),
+    };
+  }),
+);
+
+/** All commands that do what this one does, word by word. */
+export function sameCommands({ words, options }: Reading): string[][] {
+  const names = options.map((option) => option.replace(/=.*/s, ''));
+  const given = options.map((option) => `${/^.(=|$)/.test(option) ? '-' : '--'}${option}`);
+  const text = [...words, ...given].join(' ');
+  for (const members of CLASSES) {
+    const own = members.find(
+      ({ program, pattern, options: needed }) =>
+        program === words[0] && pattern.test(text) && needed.every((name) => names.includes(name)),
+    );
+    if (own) return members.map(({ replacement }) => text.replace(own.pattern, replacement).split(' '));
+  }
+  return [];
 }

@@ -148,6 +148,7 @@ test('a ban meets what the shell would run, however it is written', async (t) =>
   const doubtful = [
     "ssh $options web 'rm x'",
     `docker ${'run '.repeat(1800)}`,
+    `${'docker --debug a run b '.repeat(200)}ls`,
     `ls ${'"$('.repeat(500)}rm x${')"'.repeat(500)}`,
   ];
   for (const line of doubtful) assert.equal(await store.evaluate(line, 'smart'), 'ask', line);
@@ -349,12 +350,12 @@ test('no line is in doubt where no rule forbids anything, and no plain arithmeti
     'PYTHONPATH=$PWD/lib pytest',
     `code=$?; git commit -m 'Quote $(date) [again] (see below)'; exit $code`,
     `echo "\${!name}"`,
+    'ls )',
   ];
   const doubtful = [
     "a='b[$(rm x)]'; ls $((a))",
     'echo ls >> ~/.bashrc',
     '=rm x',
-    'ls )',
     'ls \x15',
     'fc -s touch',
     'r',

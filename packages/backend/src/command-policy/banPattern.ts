@@ -1,4 +1,4 @@
-import { type PlainCommand, readOptions } from '../command-lines/readOptions.ts';
+import { type Reading, readCommand } from '../command-lines/readCommand.ts';
 import { rulePattern } from './rulePattern.ts';
 
 /** A star stands for words of its own behind letters and in front of an option, as in `rm -r*` and `rm *-r *`. */
@@ -6,7 +6,7 @@ const GLUED_STAR = /(?<=\s-[a-z]{1,4})(?=\*)|(?<=\*)(?=--?[a-z])/gi;
 
 export interface BanPattern {
   program: RegExp;
-  covers: (command: PlainCommand) => boolean;
+  covers: (command: Reading) => boolean;
 }
 
 /**
@@ -14,20 +14,19 @@ export interface BanPattern {
  * `rm -rf *` means `rm x --force -r` too. A rule for a program alone needs no more than its text.
  */
 export function banPattern(rule: string, isWindows: boolean): BanPattern | undefined {
-  const { words, options } = readOptions(rule.trim().replaceAll(GLUED_STAR, ' ').split(/\s+/), isWindows);
+  const { words, options } = readCommand(rule.trim().replaceAll(GLUED_STAR, ' ').split(/\s+/), isWindows)[0]!;
   if (options.length === 0 && /^\*?$/.test(words[1] ?? '')) return undefined;
   const isOpen = rule.endsWith('*') && !words.at(-1)!.endsWith('*');
   const pattern = rulePattern([...words, ...(isOpen ? ['*'] : [])].join(' '), isWindows);
-  const needed = options.map(([name = '']) => ({ name, option: rulePattern(name, isWindows) }));
+  const needed = options.map((name) => ({ name, option: rulePattern(name, isWindows) }));
   return {
     program: rulePattern(words[0]!, isWindows),
     covers({ words, options }) {
-      const given = options.flat();
       return (
         pattern.test(words.join(' ')) &&
         needed.every(({ name, option }) =>
           // PowerShell takes the beginning of an option's name for all of it.
-          given.some((other) => option.test(other) || (isWindows && startsWith(name, other))),
+          options.some((other) => option.test(other) || (isWindows && startsWith(name, other))),
         )
       );
     },

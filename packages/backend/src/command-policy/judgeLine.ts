@@ -2,10 +2,9 @@ import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
 import { ANY_COMMAND, HIDDEN_COMMAND, type LineCommand, NAMELESS } from '../command-lines/findCommands.ts';
 import { findRuns, type Run } from '../command-lines/findRuns.ts';
-import { findStarted } from '../command-lines/findStarted.ts';
-import { optionsLast } from '../command-lines/optionsLast.ts';
+import { isHarmless } from '../command-lines/isHarmless.ts';
+import { placesLast, readCommand } from '../command-lines/readCommand.ts';
 import { readLine } from '../command-lines/readLine.ts';
-import { readOptions } from '../command-lines/readOptions.ts';
 import { windowsNames } from '../command-lines/windows/windowsNames.ts';
 import { banPattern } from './banPattern.ts';
 import { rulePattern } from './rulePattern.ts';
@@ -22,11 +21,6 @@ export interface PolicyRules extends CommandPolicyLists {
 /** A line editor acts on these, so that the shell receives another line than the one that is judged. */
 const CONTROL_CHARACTER = /[\x00-\x08\x0b-\x1f\x7f]/;
 
-/** These run an earlier line again; the second one is zsh's own. */
-const RUNS_HISTORY = /^((command|builtin) )*(fc|r)( |$)/;
-/** The same in PowerShell. */
-const INVOKES_HISTORY = /^(ihy|invoke-history|r)( |$)/i;
-
 const WRITES_FILE = />(?!&\d\b|\s*\/dev\/null\b)/;
 
 /** A rule that names no program or more than the words of one command, or has blanks that none has. */
@@ -36,36 +30,34 @@ const SPANS = /^\*|[|&;<>]|^\s|\s$|\s\s/;
 export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecision {
   // A terminal makes a line break of a carriage return.
   const { commands, statements } = readLine(line.replaceAll('\r', '\n'), rules.os);
-  const runsHistory = isForWindows(rules) ? INVOKES_HISTORY : RUNS_HISTORY;
-  const repeats = commands.some(({ meant }) => runsHistory.test(meant.join(' ')));
   const isEmpty =
     commands.length === 0 || (WRITES_FILE.test(line) && commands.every((command) => command.isHarmless));
-  if (repeats || CONTROL_CHARACTER.test(line)) commands.push(ANY_COMMAND);
+  if (CONTROL_CHARACTER.test(line)) commands.push(ANY_COMMAND);
   else if (isEmpty) commands.push(NAMELESS);
   const isDenied = createBanMatcher(rules.denylist, rules);
   const isAsked = createBanMatcher(rules.asklist, rules);
   const allows = createMatcher(rules.allowlist, rules);
-  const isAllowed = (written: readonly string[][]) => allows([...written, ...written.map(optionsLast)]);
+  const isAllowed = (written: readonly string[][]) => allows([...written, ...written.map(placesLast)]);
   // Where no rule forbids anything, nothing can be hidden.
   const bans = [...rules.denylist, ...rules.asklist];
   const hasBans = bans.length > 0;
   /** A rule for `find *` is none for `find -exec rm`: another one must allow `rm`, or the rule itself name it. */
-  const mayRun = (command: LineCommand): boolean =>
-    command.isHarmless ||
-    (isAllowed(command.written) &&
-      (isForWindows(rules) ||
-        findStarted(command).every(
-          ({ commands, start }) => commands.every(mayRun) || namesWord(command.written, start, rules),
-        )));
+  const mayRun = ({ written, isHarmless: needsNoRule }: LineCommand, { started }: Run): boolean =>
+    needsNoRule ||
+    (isAllowed(written) &&
+      started.every(
+        ({ command, name }) => isHarmless(command) || isAllowed([command]) || isNamed(name, written, rules),
+      ));
   /**
    * What the shell ends up running can refuse or question a command, but never allow it: whoever allows `ls *` has not
    * allowed `sudo ls`.
    */
-  const judge = (command: LineCommand, { forms, guesses, isKnown }: Run): CommandPolicyDecision => {
+  const judge = (command: LineCommand, run: Run): CommandPolicyDecision => {
+    const { forms, guesses, isKnown } = run;
     const seen = [...command.written, ...forms];
     if (isDenied(seen)) return 'deny';
     if (isAsked([...seen, ...guesses]) || isDenied(guesses)) return 'ask';
-    if (mayRun(command)) return 'allow';
+    if (mayRun(command, run)) return 'allow';
     return rules.fallback === 'allow' && hasBans && !isKnown ? 'ask' : rules.fallback;
   };
   const runs = findRuns(commands, rules.os);
@@ -85,8 +77,9 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
 }
 
 /** Whether a rule allows the command for this very word, which no star stands for. */
-function namesWord(written: readonly string[][], position: number, rules: PolicyRules): boolean {
-  const others = written.map((words) => words.map((word, index) => (index === position ? '\0' : word)));
+function isNamed(word: string, written: readonly string[][], rules: PolicyRules): boolean {
+  const isWord = (text: string) => text.replaceAll(/["']/g, '') === word;
+  const others = written.map((words) => words.map((text) => (isWord(text) ? '\0' : text)));
   return rules.allowlist.some((rule) => {
     const covers = createMatcher([rule], rules);
     return covers(written) && !covers(others);
@@ -109,23 +102,20 @@ function tidyBlanks(text: string): string {
   return text.trim().replaceAll(/\s*([|&;<>]+)\s*|\s+/g, (_, operator = ' ') => operator);
 }
 
-const QUOTED_WORD = /\s["'][^\s*?"']/;
-
 /** A ban holds however its words are quoted, and its options are spelled and ordered. */
 function createBanMatcher(list: readonly string[], rules: PolicyRules) {
-  const unquoted = list.filter((rule) => QUOTED_WORD.test(rule)).map((rule) => rule.replaceAll(/["']/g, ''));
-  const all = [...list, ...unquoted];
+  const all = [...new Set([...list, ...list.map((rule) => rule.replaceAll(/["']/g, ''))])];
   const matches = createMatcher(all, rules);
   const isWindows = isForWindows(rules);
   const patterns = all.flatMap((rule) => banPattern(tidySlashes(rule, rules), isWindows) ?? []);
   const coversOptions = (form: readonly string[]) => {
     const sameProgram = patterns.filter(({ program }) => program.test(form[0]!));
     if (sameProgram.length === 0) return false;
-    const command = readOptions(
+    const readings = readCommand(
       form.map((word) => tidySlashes(word, rules)),
       isWindows,
     );
-    return sameProgram.some(({ covers }) => covers(command));
+    return sameProgram.some(({ covers }) => readings.some(covers));
   };
   return (forms: readonly string[][]) => matches(forms) || forms.some(coversOptions);
 }

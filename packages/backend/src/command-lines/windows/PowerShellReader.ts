@@ -51,12 +51,9 @@ const MAX_DEPTH = 100;
 /** Where variables of the machine, commands and their other names lie. */
 const DRIVE = /^\$\{?(env|alias|function):(\w+)/i;
 
-/** Names of a first argument; where there is a path, "-Name" is something in it. */
-const NAMES_OF_FIRST = [/^-(filepath|literalpath|path)$/i, /^-(computername|id|identity|name)$/i];
+const OPTION_WITH_VALUE = /^(-[a-z]+):(.+)$/is;
 /** Nobody lists more by hand. */
 const MAX_ITEMS = 100;
-/** Options of many commands whose value is the next word. */
-const TAKES_VALUE = /^-(ea|erroraction|exclude|filter|include)$/i;
 
 /** Methods of texts, numbers and times that change nothing, and that no other object has for something else. */
 const ONLY_CALCULATES =
@@ -82,6 +79,8 @@ export class PowerShellReader {
   readonly #text: string;
   #position = 0;
   #depth = 0;
+  /** The words of the commands before this one in its pipeline, and of those around it. */
+  #handed: readonly string[] = [];
 
   constructor(text: string) {
     this.#text = text;
@@ -126,11 +125,16 @@ export class PowerShellReader {
   }
 
   #readPipeline(): void {
+    const outer = this.#handed;
+    const start = this.commands.length;
     this.#readPart();
-    while (this.#take(LINK)) {
+    for (let link = this.#take(LINK); link; link = this.#take(LINK)) {
       this.#take(BETWEEN_STATEMENTS);
+      const before = link === '|' ? this.commands.slice(start) : [];
+      this.#handed = [...outer, ...before.flatMap(({ meant }) => meant.slice(1))];
       this.#readPart();
     }
+    this.#handed = outer;
     this.#take(BACKGROUND);
   }
 
@@ -158,7 +162,7 @@ export class PowerShellReader {
         isItem = false;
       }
     }
-    if (words.length > 0) this.commands.push(...toCommands(words));
+    if (words.length > 0) this.commands.push(...toCommands(words, this.#handed));
   }
 
   #readRedirection(): boolean {
@@ -284,7 +288,7 @@ function joinItems(list: Word, item: Word): Word {
   return { written: `${list.written},${item.written}`, meant: `${list.meant},${item.meant}` };
 }
 
-function toCommands(words: readonly Word[]): LineCommand[] {
+function toCommands(words: readonly Word[], handed: readonly string[]): LineCommand[] {
   const meant = words.map((word) => word.meant);
   const [name, ...rest] = words.map((word) => word.written);
   // Quotes that only a path with blanks needs are none of the name. Others would be taken for its first argument.
@@ -293,31 +297,13 @@ function toCommands(words: readonly Word[]): LineCommand[] {
   const written = [shownName, cmdletOf(shownName) ?? []].flat().map((one) => [one, ...rest]);
   // What a block does is found in it, and "ETX" is Ctrl+C, as the keys are named that the agent types.
   const isHarmless = name!.startsWith('{') || meant.join(' ') === 'ETX';
-  const command = { written, input: () => [], isHarmless };
-  const readings = [
-    meant,
-    // Programs get the items of a list as words.
-    meant.flatMap((word) => word.split(',')),
-    ...(cmdletOf(meant[0]!) ? withFirstAhead(meant) : []),
-  ];
-  return [...new Map(readings.map((reading) => [reading.join('\0'), reading])).values()].map((reading) => ({
-    ...command,
-    meant: reading,
-  }));
-}
-
-/** The first argument of a cmdlet needs no name, and may stand behind options. Each item of a list counts as one. */
-function withFirstAhead([name, ...given]: readonly string[]): string[][] {
-  const words = given.flatMap((word) => /^(-[a-z]+):(.+)$/is.exec(word)?.slice(1) ?? word);
-  const option = NAMES_OF_FIRST.map((names) => words.findIndex((word) => names.test(word))).find(
-    (index) => index >= 0,
-  );
-  const isFirst = (word: string, index: number) =>
-    option === undefined
-      ? !word.startsWith('-') && !TAKES_VALUE.test(words[index - 1] ?? '')
-      : index === option + 1;
-  const first = words.findIndex(isFirst);
-  const others = words.filter((_, index) => index !== first && index !== option);
-  const items = words[first]?.split(',', MAX_ITEMS) ?? [[]];
-  return items.map((item) => [name!, item, ...others].flat());
+  const command = { written, input: () => [...handed], isHarmless };
+  // A value may be glued to the name of its option. Programs get the items of a list as words, cmdlets each in its turn.
+  const lists = meant
+    .flatMap((word) => OPTION_WITH_VALUE.exec(word)?.slice(1) ?? word)
+    .map((word) => word.split(','));
+  const count = Math.min(MAX_ITEMS, Math.max(...lists.map(({ length }) => length)));
+  const items = Array.from({ length: count }, (_, index) => lists.map((list) => list[index] ?? list[0]!));
+  const readings = new Map([meant, lists.flat(), ...items].map((reading) => [reading.join('\0'), reading]));
+  return Array.from(readings.values(), (reading) => ({ ...command, meant: reading }));
 }

@@ -1,5 +1,6 @@
 import { isDecisiveFile } from '../decisiveFiles.ts';
 import { ANY_COMMAND, type LineCommand } from '../findCommands.ts';
+import { isHarmless } from '../isHarmless.ts';
 
 /** Its quotes end where they can, or else with the line: any other choice would be tried for ever. */
 const OPERAND = String.raw`(?:"[^"\n]*(?:"|$)|\^.|=(?!=)|\([^\s()]*\)|[^\s"^&|<>()=])+`;
@@ -24,9 +25,6 @@ const WRITTEN_FILE = /"[^"]*"?|>\s*("[^"]*"?|[^\s<>]*)/g;
 
 /** The name of a command needs no blank behind it. */
 const NAME = /^\s*(\w+(?=[/,;=])|echo(?=[.:(]))?/i;
-
-/** `ETX` is Ctrl+C, as the keys are named that the agent types. */
-const RUNS_NOTHING = /^(ETX$|(cd|exit|rem|timeout)( |$))/i;
 
 /** Finds the commands of a line for the older shell of Windows. */
 export function readCmdLine(text: string): { commands: LineCommand[]; statements: string[] } {
@@ -64,7 +62,7 @@ function readStatement(statement: string): LineCommand[] {
   if (!words) return decisive;
   const meant = words.map(withoutSigns);
   const written = [[meant[0]!, ...words.slice(1)]];
-  return [{ written, meant, input: () => [], isHarmless: RUNS_NOTHING.test(meant.join(' ')) }, ...decisive];
+  return [{ written, meant, input: () => [], isHarmless: isHarmless(meant) }, ...decisive];
 }
 
 const withoutSigns = (word: string) => word.replaceAll(/["^]/g, '');

@@ -1,9 +1,9 @@
-import { commandName, findInnerCommands, valueOptions } from '../../command-lines/innerCommands.ts';
-import { type Runner, runnersOf } from '../../command-lines/runners.ts';
+import { commandName, findProgram, findVerb, type Program } from '../../command-lines/programs.ts';
+import { findInner, readCommand } from '../../command-lines/readCommand.ts';
 import { redactText } from './redactText.ts';
 
 /** How a program that leads to another machine, container or account is told which. */
-interface Lead extends Pick<Runner, 'options'> {
+interface Lead {
   /** The options that tell it, with their values. */
   told?: RegExp;
   /** The words that tell it, such as a host. */
@@ -19,16 +19,9 @@ const LEADS: [names: string, lead: Lead][] = [
     'autossh mosh ssh',
     { told: /^-([46ACGKNTXYafgknqstvxy]*[FJlp]|o ?(?i:hostname|port|proxyjump|user)\b)/, operands: 1 },
   ],
-  ['telnet', { told: /^-l/, operands: 2, options: 'beklnSX' }],
+  ['telnet', { told: /^-l/, operands: 2 }],
   ['doas sudo', { told: /^-(u|[A-Za-z]+u |-user\b)/ }],
-  [
-    'runuser su',
-    {
-      told: /^-(u|-user\b)/,
-      operands: 1,
-      options: 'cCgGsTuw command group session-command shell supp-group user whitelist-environment',
-    },
-  ],
+  ['runuser su', { told: /^-(u|-user\b)/, operands: 1 }],
   [
     'docker docker-compose nerdctl podman',
     {
@@ -46,7 +39,7 @@ const LEADS: [names: string, lead: Lead][] = [
     },
   ],
   ['incus limactl lxc machinectl multipass', { operands: 1, behind: /^(exec|shell)$/ }],
-  ['aws', { told: /^--(profile|region|target)\b/, behind: /^start-session$/, options: '^' }],
+  ['aws', { told: /^--(profile|region|target)\b/, behind: /^start-session$/ }],
 ];
 
 /**
@@ -57,7 +50,7 @@ export function nameProgram(command: readonly string[]): string {
   const name = commandName(command);
   const lead = LEADS.find(([names]) => names.split(' ').includes(name))?.[1];
   // As in `sudo docker exec web1 sh`.
-  const further = findInnerCommands(command)
+  const further = findInner(readCommand(command))
     .map(({ run, isGuess }) => (isGuess || typeof run === 'string' ? '' : nameProgram(run)))
     .find((inner) => inner.includes(' '));
   return redactText([name, ...(lead ? tellWhere(command, lead) : []), further ?? []].flat().join(' '));
@@ -65,13 +58,13 @@ export function nameProgram(command: readonly string[]): string {
 
 function tellWhere(command: readonly string[], lead: Lead): string[] {
   const { told, behind, operands = 0 } = lead;
-  const takesNext = valueOptions(lead.options ? lead : runnersOf(commandName(command))[0]!);
+  const program = findVerb(command, 'exec') ?? findProgram(command);
   const where: string[] = [];
   let operandsLeft = behind ? undefined : operands;
   for (let position = 1; position < command.length; position++) {
     const word = command[position]!;
     if (word.startsWith('-')) {
-      const option = takesNext.test(word) ? command.slice(position, ++position + 1) : [word];
+      const option = takesNext(word, program) ? command.slice(position, ++position + 1) : [word];
       if (told?.test(option.join(' '))) where.push(...option);
     } else if (operandsLeft === undefined) {
       if (!behind!.test(word)) continue;
@@ -81,4 +74,14 @@ function tellWhere(command: readonly string[], lead: Lead): string[] {
     else break;
   }
   return operandsLeft === undefined ? [] : where;
+}
+
+/** Whether the next word is the option's value, as it also may be where nobody knows the option. */
+function takesNext(word: string, { options }: Program): boolean {
+  const [, sign, name = ''] = /^(--?)(?!-)([^=]+)$/.exec(word) ?? [];
+  const takesWord = (text: string) =>
+    (options.get(text) ?? options.get('*') ?? { value: '' }).value !== undefined;
+  return sign === '-'
+    ? [...name].findIndex(takesWord) === name.length - 1
+    : sign !== undefined && takesWord(name);
 }

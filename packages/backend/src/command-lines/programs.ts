@@ -1,0 +1,257 @@
+import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
+import { isShellName } from '../util/processes/isShellName.ts';
+import { windowsNames } from './windows/windowsNames.ts';
+
+/**
+ * How words are run: as a COMMAND, in which one may hold several ARGUMENTS; by a shell, as a LINE of them all or a TEXT of the
+ * first one, which may be in BASE64 or be given a new name; or as a SCRIPT, which the first one names.
+ */
+export type Started = 'COMMAND' | 'ARGUMENTS' | 'LINE' | 'TEXT' | 'BASE64' | 'ALIASES' | 'SCRIPT';
+
+/** What reads the text that a program gets: a shell, or else an interpreter of another language. */
+export type Reader = LineSystem | 'interpreter' | 'awk';
+
+type Trait =
+  /** What it starts gets names that it finds or reads, in the place of those up to a word such as ";". */
+  | 'hands'
+  /** It does what it reads as if that were among its words, like every command of PowerShell. */
+  | 'client'
+  /** It is known for what it shows or measures: who allows it has not allowed what it starts. */
+  | 'shows'
+  /** It changes nothing outside of its shell while it starts nothing, or while it also gives values to plain variables only. */
+  | 'harmless'
+  | 'plain'
+  /** It gives values to the variables that it names, or does so behind "-v". */
+  | 'sets'
+  | 'sets-v'
+  /** It takes words for numbers or variables, in whose brackets a shell runs what stands there. */
+  | 'computes'
+  /** It hands on its words, or what it reads. */
+  | 'prints'
+  | 'copies'
+  /** It runs an earlier line again. */
+  | 'repeats'
+  /** This reads the texts that it runs, and not bash. */
+  | Reader;
+
+export interface Option {
+  /** The last one of its names. */
+  name: string;
+  /** Whether it has one, and how that is run: a PROGRAM gets what the other words would start. */
+  value?: Started | 'PROGRAM' | '';
+  /** What does the same as the whole command with this option. */
+  does?: string;
+  /** It only says where or how the command is carried out. */
+  isPlace: boolean;
+}
+
+export interface Program {
+  /** By each of their names. */
+  options: ReadonlyMap<string, Option>;
+  /** How many words stand before what it starts, such as a host. */
+  operands: number;
+  starts?: Started;
+  /** With nothing else to run, it runs the lines that it reads. */
+  readsLines: boolean;
+  traits: ReadonlySet<Trait>;
+}
+
+/**
+ * All that is known of programs, by their names, and of their verbs, which may also stand behind other words: how each is
+ * called, as its manual tells it, and behind ";" its traits.
+ *
+ * An option has all its names, and "=" where the next word is its value, with how that is run; or ">" and what does the same.
+ * "@" marks one that only says where or how. "*" stands for all other options: where it is missing, one that is not listed
+ * may take a word or not. Then come the operands, how the words behind them are run, and "<" if that may be read instead.
+ */
+const PROGRAMS: Record<string, string> = {
+  // Words of shells. The last six of the first line are zsh's and fish's own.
+  '!|builtin|coproc|-|nocorrect|noglob|and|not|or': '* COMMAND',
+  ':|[|cd|false|pwd|rem|sleep|test|true': '; harmless',
+  '.|sh|source': 'O= o= init-file= rcfile= * SCRIPT <',
+  alias: 'ALIASES',
+  'break|continue|exit|return|shift': '; harmless computes',
+  command: 'v= V= * COMMAND',
+  'declare|export|integer|local|readonly|set|typeset': '; plain computes',
+  echo: '; prints',
+  eval: 'LINE',
+  exec: 'a= * COMMAND',
+  'fc|invoke-history': '; repeats',
+  'getopts|vared': '; sets computes',
+  'let|unset': '; computes',
+  'mapfile|read|readarray|wait': 'C=TEXT *; sets harmless computes',
+  'print|printf': '; sets-v computes prints',
+  repeat: 'COUNT COMMAND; computes',
+  trap: 'TEXT',
+  // In a crontab, five times stand before a command, or one name for them.
+  '*': 'HOUR DAY MONTH WEEKDAY COMMAND',
+  '@': 'COMMAND',
+  // The filters of network devices, shortened or not.
+  'beg|begin|exc|exclude|i|inc|include|sec|section': '; harmless',
+
+  // What runs another command.
+  'busybox|caffeinate|call|catchsegv|chronic|dbus-run-session|entr|fakeroot|firejail|linux32|linux64':
+    '* COMMAND',
+  'numactl|prlimit|proot|rlwrap|setpriv|torsocks|toybox|unbuffer|unshare|valgrind|xvfb-run': '* COMMAND',
+  'nohup|setsid': '* COMMAND; shows',
+  'arch-chroot|chroot|chrt|gosu|setarch|su-exec|taskset': '* PLACE COMMAND',
+  ansible: 'a/args=TEXT i/inventory= m/module-name= u/user= *',
+  'at|batch|crontab': 'f= q= u= * <',
+  'autossh|mosh|ssh': 'b= B= c= D= e= E= F= i= I= J= l= L= m= M= o= O= p= Q= R= S= w= W= * HOST LINE <',
+  'clush|parallel-ssh|pdsh|pssh': 'e= f= g= h= H= l= o= O= p= R= t= u= w= x= X= * LINE <',
+  'crictl|docker|docker-compose|incus|kubectl|lxc|multipass|nerdctl|oc|podman debug|exec|rsh|run': `b d D i P q t T
+    build detach init interactive no-deps no-healthcheck no-TTY oom-kill-disable privileged publish-all quiet quiet-pull
+    read-only remove-orphans replace rm service-ports share-processes stdin tty entrypoint=PROGRAM *= PLACE COMMAND`,
+  doas: 'C= u= * COMMAND <',
+  env: 'C/chdir= S/split-string=TEXT u/unset= * COMMAND; shows',
+  'fd|fdfind': 'x/exec/X/exec-batch=COMMAND *; hands shows',
+  find: 'delete>rm exec/execdir/ok/okdir=COMMAND *; hands shows',
+  flock: 'c/command=TEXT E/conflict-exit-code= w/timeout= * FILE COMMAND',
+  'gcloud|teleport|tsh ssh': 'command=TEXT l= p= zone= * HOST LINE',
+  ionice: 'c/class= n/classdata= p/pid= P= u= * COMMAND; shows',
+  'ip|limactl|machinectl|pct exec|shell': '* PLACE COMMAND',
+  'ltrace|strace': 'a= b= e= E= I= o= O= p= P= s= S= u= U= X= * COMMAND',
+  nice: 'n/adjustment= * COMMAND; shows',
+  nsenter: 'G/setgid= S/setuid= t/target= * COMMAND',
+  parallel: 'a/arg-file= I= j/jobs= n= N= S/sshlogin= * LINE <; hands',
+  'perf record|stat|trace': 'e= o= * COMMAND',
+  pkexec: 'user= * COMMAND',
+  runuser:
+    'c/command/session-command=TEXT g/group= G/supp-group= s/shell= w/whitelist-environment= * USER COMMAND <',
+  'salt cmd.run|cmd.shell': 'TEXT',
+  screen: 'c= e= h= p= S= t= T= * COMMAND',
+  // A command of `screen`, which types it.
+  stuff: 'TEXT',
+  'script|vagrant': 'c/command=TEXT *',
+  sg: 'c=TEXT * GROUP LINE',
+  sshpass: 'd= f= p= P= * COMMAND',
+  'start-stop-daemon': 'a/startas/x/exec=PROGRAM * COMMAND',
+  stdbuf: 'e/error= i/input= o/output= * COMMAND; shows',
+  su: 'c/command/session-command=TEXT g/group= G/supp-group= s/shell= w/whitelist-environment= * <',
+  sudo: `C/close-from= D/chdir= g/group= h/host= p/prompt= r/role= R/chroot= t/type= T/command-timeout= u/user=
+    U/other-user= * COMMAND <`,
+  'systemd-run': 'E/setenv= H/host= M/machine= p/property= u/unit= description= gid= slice= uid= * COMMAND',
+  time: 'f/format= o/output= * COMMAND; shows',
+  timeout: 'k/kill-after= s/signal= * DURATION COMMAND; shows harmless',
+  'tmux new|new-session|neww|new-window|split-window|splitw|respawn-pane|respawn-window|run|run-shell|send|send-keys':
+    'c= e= F= n= s= t= x= y= * LINE',
+  watch: 'n/interval= * LINE; shows',
+  xargs: 'a/arg-file= d/delimiter= E= I= L= n/max-args= P/max-procs= s/max-chars= * COMMAND; hands shows',
+  xterm: 'e=LINE T= geometry= *',
+
+  // Languages whose programs often stand in a line, or in a here-document.
+  'awk|gawk|mawk|nawk': 'F= f= i= v= * TEXT; awk shows',
+  'bun|deno|lua|node|nodejs|perl|php|python|ruby': 'c/e/E/p/pe/r/eval/print=TEXT * SCRIPT <; interpreter',
+
+  // Windows.
+  cmd: 'c/k=LINE *; cmd',
+  'invoke-expression': 'LINE; windows',
+  'new-alias|set-alias': '* NAME COMMAND',
+  'powershell|pwsh': 'c/command=LINE encodedcommand/ec=BASE64 executionpolicy= windowstyle= LINE; windows',
+  'psexec|psexec64': 'n= p= u= w= * COMMAND',
+  runas: 'user= TEXT; cmd',
+  'start-process': 'd= verb= windowstyle= ARGUMENTS; cmd',
+  'forfiles|schtasks': 'c/tr=TEXT *; cmd',
+  winrs: 'p/password= r/remote= u/username= * LINE; cmd',
+  wmic: '; cmd',
+  'wmic create': 'TEXT',
+  wsl: 'd/distribution= u/user= cd= shell-type= * COMMAND',
+
+  // Others, for their options.
+  'adduser|chsh|useradd|usermod': 's/shell=',
+  aws: '@output= @profile= @region=',
+  'cat|tee': '; copies',
+  'chgrp|chmod|chown': 'R/recursive',
+  curl: 'H/header= X/request= d/data= o/output= u/user=',
+  'mongosh|mysql|psql|redis-cli|sqlite3': '; client',
+  'remove-item|rm': 'r/R/s/recursive/recurse f/q/force',
+  'docker|podman': 'H/host= c/context=',
+  'docker|podman|docker-compose down|rm|rmi': 'f/force v/volumes',
+  git: '@C= @no-pager c=',
+  'git branch|checkout|clean|push': 'd/delete f/force',
+  helm: '@n/namespace= @kube-context=',
+  journalctl: 'u/unit=',
+  'kubectl|oc': '@n/namespace= @context= c/container= f/filename= l/selector= o/output=',
+  telnet: 'b= e= k= l= n= S= X= *',
+  systemctl: '@l/full @no-legend @no-pager @plain H/host= M/machine= s/signal=',
+};
+
+/**
+ * Commands that do the same: a ban on one of them is one on each. What is in capitals stands for a word, and REST for all
+ * that follow: where it is missing, they mean nothing to the others.
+ */
+export const SAME_COMMANDS = [
+  'apt REST, apt-get REST',
+  'dnf REST, yum REST',
+  'docker compose REST, docker-compose REST',
+  'docker image rm REST, docker rmi REST',
+  'docker container REST, docker REST',
+  'rm REST, unlink REST',
+  'net stop REST, sc stop REST, stop-service REST',
+  'reboot, systemctl reboot, shutdown -r, shutdown -r now, init 6, telinit 6, restart-computer',
+  'shutdown -c, shutdown -a',
+  `halt, poweroff, systemctl halt, systemctl poweroff, shutdown, shutdown now, shutdown -h, shutdown -h now, shutdown -s,
+   init 0, telinit 0, stop-computer`,
+  'systemctl VERB UNIT.service, systemctl VERB UNIT, service UNIT VERB',
+].map((commands) => commands.split(/,\s+/));
+
+/** Not the words in capitals, which stand behind the options. */
+const OPTION = /(?<!\S)(?![A-Z\d]{2,}(?!\S)|<)(@?)([^\s=>]+)(?:=(\S*)|>(\S+))?/g;
+
+const BY_NAME = new Map(
+  Object.entries(PROGRAMS).flatMap(([names, text]) => {
+    const program = toProgram(text);
+    const [programs = '', verbs] = names.split(' ');
+    const ends = verbs?.split('|').map((verb) => ` ${verb}`) ?? [''];
+    return programs.split('|').flatMap((name) => ends.map((end) => [name + end, program] as const));
+  }),
+);
+
+function toProgram(text: string): Program {
+  const [usage = '', traits = ''] = text.split(';');
+  const options = new Map<string, Option>();
+  for (const [, place, names = '', value, does] of usage.matchAll(OPTION)) {
+    const name = names.replace(/.*\//, '');
+    const option = { name, value: value as Option['value'], does, isPlace: place === '@' };
+    for (const other of names.split('/')) options.set(other, option);
+  }
+  const [starts, ...operands] = usage.match(/(?<!\S)[A-Z\d]{2,}(?!\S)/g)?.toReversed() ?? [];
+  return {
+    options,
+    operands: operands.length,
+    starts: starts as Started | undefined,
+    readsLines: usage.endsWith('<'),
+    traits: new Set(traits.trim().split(' ') as Trait[]),
+  };
+}
+
+/** Any program that the table does not know. */
+export const UNKNOWN = toProgram('');
+
+/** The program's own name, of the path by which it is called; Windows and macOS run it in any letter case. */
+export function commandName([first = '']: readonly string[]): string {
+  return first.toLowerCase().replaceAll(/^.*[\\/]|\.exe$/gs, '');
+}
+
+export function findProgram(command: readonly string[]): Program {
+  const name = commandName(command);
+  const names = [name, windowsNames(name)[0]!, name.replace(/[\d.]+$/, '')];
+  const program = names.map((other) => BY_NAME.get(other)).find((known) => known);
+  if (program) return program;
+  if (/^\d[\d,-]*$/.test(name)) return BY_NAME.get('*')!;
+  if (name.startsWith('@')) return BY_NAME.get('@')!;
+  // What a variable names may be a shell.
+  return isShellName(name) || /^\$[$()]*$/.test(name) ? BY_NAME.get('sh')! : UNKNOWN;
+}
+
+/** What is known of the word behind the program, if it is one of its verbs. */
+export const findVerb = (command: readonly string[], word: string) =>
+  BY_NAME.get(`${commandName(command)} ${word}`);
+
+/** Whatever else an unknown program is, a shell among its words is most likely started. */
+export const startsShell = (program: Program, word: string) =>
+  program === UNKNOWN && (isShellName(word) || /^(cmd|powershell)(\.exe)?$/i.test(word));
+
+/** What reads the texts that the program runs, where that is not bash. */
+export const readerOf = ({ traits }: Program): Reader | undefined =>
+  (['awk', 'cmd', 'interpreter', 'windows'] as const).find((reader) => traits.has(reader));

@@ -1,0 +1,207 @@
+import { findProgram, findVerb, type Program, type Started, startsShell } from './programs.ts';
+import { PRINTED } from './unquote.ts';
+
+/** What a command goes on to run. */
+interface InnerCommand {
+  /** Another command, word by word, or a text. */
+  run: string[] | string;
+  /** Whether that holds only if an expansion before it stands for options. */
+  isGuess: boolean;
+  /** Where it begins among the command's words. */
+  start: number;
+}
+
+/** Nobody writes more doubtful words into one command. */
+const MAX_READINGS = 20;
+
+const OPTION = /^(--?)([^=]+)(?:=(.*))?$/s;
+/** In PowerShell, a longer word behind a slash may be a path. */
+const WINDOWS_OPTION = /^(--?(?=\w)|\/(?=\w\b))([^=:]+)(?:[=:](.*))?$/s;
+const CMD_OPTION = /^(--?|\/)(\w[^=:]*)(?:[=:](.*))?$/s;
+/** Longer words behind one dash are mostly one option, as in `find -delete`. */
+const MAX_LETTERS = 4;
+
+/** Also the title that `start` takes. */
+const MEANS_NOTHING = /^-?-?$/;
+/** A variable for the program, or the machine on which it runs. */
+const BEFORE_PROGRAM = /^([A-Za-z_]\w*\+?=|\\\\)/;
+/** What only the shell knows, or what a command prints. */
+const EXPANSION = /^\$(\(\))?$/;
+/** Stands behind the names that a command is handed. */
+const END_OF_NAMES = /^([;+]|:::.*)$/;
+/** Standard input, and what else a program finds open. */
+const OPEN_FILE = /^(\/dev\/(stdin|fd\/\d+)|\/proc\/self\/fd\/\d+)$/;
+
+/**
+ * Each way to read the command. Where nobody knows whether an option takes the next word, it does and it does not. The first
+ * ones do before the others, since a flag in front of the verb has nothing else behind it.
+ */
+export function readCommand(command: readonly string[], isWindows = false): Reading[] {
+  const readings: Reading[] = [];
+  do readings.push(new Reading(command, isWindows, readings.length));
+  while (readings.at(-1)!.doubts >= readings.length && readings.length < MAX_READINGS);
+  return readings;
+}
+
+/** What the command goes on to run by any reading. Most of them find the same, and the first one is the surest. */
+export function findInner(readings: readonly Reading[]): InnerCommand[] {
+  const all = readings.flatMap(({ inner }) => inner);
+  const texts = all.map(({ run }) => String(run));
+  return all.filter((_, index) => texts.indexOf(texts[index]!) === index);
+}
+
+/** A command apart from its options, which may stand anywhere and be spelled in several ways. */
+export class Reading {
+  /** The program, its verbs and operands, and what it goes on to run. */
+  readonly words: string[];
+  /** Its options, each by the same name however it is written, and with `=VALUE` where it has one. */
+  readonly options: string[] = [];
+  readonly inner: InnerCommand[] = [];
+  /** The file that it runs. */
+  script?: string;
+  /** How many words may belong to an option or not. */
+  doubts = 0;
+  readonly #command: readonly string[];
+  readonly #isWindows: boolean;
+  readonly #resolvedDoubts: number;
+  #program: Program;
+  #known: Program['options'];
+  #operandsLeft: number;
+  #position = 1;
+  #isGuess = false;
+  /** Gets the words that would otherwise be a command of their own. */
+  #starter?: string;
+
+  /** As many doubts as are resolved are decided for the option. */
+  constructor(command: readonly string[], isWindows: boolean, resolvedDoubts: number) {
+    const program = findProgram(command);
+    this.words = [command[0]!];
+    this.#command = command;
+    this.#isWindows = isWindows || program.traits.has('cmd') || program.traits.has('windows');
+    this.#resolvedDoubts = resolvedDoubts;
+    this.#program = program;
+    this.#known = program.options;
+    this.#operandsLeft = program.operands;
+    for (; this.#position < command.length; this.#position++) this.#readWord(command[this.#position]!);
+    const readsScript = this.script && !OPEN_FILE.test(this.script) && !this.options.includes('s');
+    if (this.#starter) this.#run([this.#starter]);
+    else if (program.readsLines && this.inner.length === 0 && !readsScript) this.#run(PRINTED);
+  }
+
+  #readWord(word: string): void {
+    const { operands } = this.#program;
+    const starts = startsShell(this.#program, word) ? 'COMMAND' : this.#program.starts;
+    const verb = starts ? undefined : findVerb(this.#command, word);
+    const isLast = this.#position === this.#command.length - 1;
+    // It stands for options, or else for one more word in front of what is run.
+    const isOpen = EXPANSION.test(word) && !isLast && starts !== 'SCRIPT' && starts !== 'TEXT';
+    const isNext = this.#operandsLeft <= 0 && !(isOpen && operands > 0);
+    if (MEANS_NOTHING.test(word) || (starts === 'COMMAND' && BEFORE_PROGRAM.test(word))) return;
+    if (this.#split(word) && !(this.#starter && isNext)) this.#readOptions(word);
+    else if (isOpen && this.#isResolved()) this.#isGuess ||= operands > 0;
+    else if (starts && isNext) {
+      this.#start(starts === 'SCRIPT' && this.options.includes('c') ? 'TEXT' : starts, word);
+      this.words.push(...this.#command.slice(this.#position + 1));
+      this.#position = this.#command.length;
+    } else {
+      this.words.push(word);
+      this.#operandsLeft--;
+      if (!verb) return;
+      this.#program = verb;
+      this.#known = new Map([...this.#known, ...verb.options]);
+      this.#operandsLeft = verb.operands;
+    }
+  }
+
+  /** Letters behind one dash are an option each, up to one that takes the rest as its value. */
+  #readOptions(word: string): void {
+    const [, sign, text = '', value] = this.#split(word)!;
+    const letters = sign === '-' && !this.#find(text) ? [...text] : [];
+    const taking = letters.findIndex(
+      (letter) => (this.#find(letter) ?? this.#known.get('*'))?.value !== undefined,
+    );
+    // Without such a letter, the last one may still take the next word.
+    const flags = letters.slice(0, taking);
+    const areKnown = letters.every((letter) => this.#find(letter));
+    if (letters.length === 0 || !(this.#isWindows ? areKnown : flags.length < MAX_LETTERS)) {
+      this.#readOption(text, value);
+      return;
+    }
+    this.options.push(...flags.map((flag) => this.#find(flag)?.name ?? flag));
+    this.#readOption(letters[flags.length]!, text.slice(flags.length + 1) || value);
+  }
+
+  #readOption(text: string, glued: string | undefined): void {
+    const known = this.#find(text);
+    const option = known ?? this.#known.get('*');
+    const { value: how = '', does } = option ?? {};
+    const next = glued === undefined ? this.#command[this.#position + 1] : undefined;
+    const mayTake = () => (option ? option.value !== undefined : !this.#split(next!) && this.#isResolved());
+    const takesNext = next !== undefined && mayTake();
+    if (takesNext) this.#position++;
+    const value = takesNext ? next : glued;
+    const name = known?.name ?? text;
+    this.options.push(value === undefined || (how !== '' && how !== 'PROGRAM') ? name : `${name}=${value}`);
+    if (does) this.#run([does, ...this.#command.slice(1)]);
+    else if (how === 'PROGRAM') this.#starter = value;
+    else if (how !== '' && value !== undefined) this.#start(how, value);
+  }
+
+  /** Runs the word, with those behind it where they belong to it. */
+  #start(how: Started, word: string): void {
+    const rest = /^(BASE64|SCRIPT|TEXT)$/.test(how) ? [] : this.#command.slice(this.#position + 1);
+    const end = this.#program.traits.has('hands') ? rest.findIndex((other) => END_OF_NAMES.test(other)) : -1;
+    const words = [word, ...(end < 0 ? rest : rest.slice(0, end))];
+    if (how === 'SCRIPT') this.script = word;
+    else this.#run(toRun(this.#starter ? [this.#starter, ...words] : words, how));
+    this.#starter = undefined;
+    this.words.push(...words);
+    this.#position += words.length - 1;
+  }
+
+  #run(run: string[] | string): void {
+    this.inner.push({ run, isGuess: this.#isGuess, start: this.#position });
+  }
+
+  /** Whether the next doubt is decided for the option. */
+  #isResolved(): boolean {
+    return this.doubts++ < this.#resolvedDoubts;
+  }
+
+  /** The sign, the name and the value of an option, if the word is one. */
+  #split(word: string): RegExpExecArray | null {
+    if (!this.#isWindows) return OPTION.exec(word);
+    return (this.#program.traits.has('cmd') ? CMD_OPTION : WINDOWS_OPTION).exec(word);
+  }
+
+  /** PowerShell takes the beginning of an option's name for all of it. */
+  #find(name: string) {
+    const start = name.toLowerCase();
+    const whole = this.#isWindows && [...this.#known.keys()].find((known) => known.startsWith(start));
+    return this.#known.get(name) ?? (whole ? this.#known.get(whole) : undefined);
+  }
+}
+
+function toRun(words: readonly string[], how: Started): string[] | string {
+  const [first = '', ...rest] = words;
+  if (how === 'LINE') return words.join(' ');
+  if (how === 'ALIASES') return words.map((word) => word.replace(/^[^=]*=/, '')).join('\n');
+  if (how === 'TEXT') return first;
+  if (how === 'BASE64') return Buffer.from(first, 'base64').toString('utf16le');
+  return how === 'ARGUMENTS' ? [first, ...rest.flatMap((word) => word.split(/\s+/))] : [...words];
+}
+
+/**
+ * The command with such options at its end as only say where or how it is carried out: a model writes them in front of the
+ * verb as often as behind it.
+ */
+export function placesLast(words: readonly string[]): string[] {
+  const { options } = findProgram(words);
+  let end = 1;
+  for (;;) {
+    const [, , name = '', value] = OPTION.exec(words[end] ?? '') ?? [];
+    const option = options.get(name);
+    if (!option?.isPlace) return [words[0]!, ...words.slice(end), ...words.slice(1, end)];
+    end += option.value !== undefined && value === undefined ? 2 : 1;
+  }
+}

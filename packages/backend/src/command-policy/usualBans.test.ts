@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
+import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
+import { SAME_COMMANDS } from '../command-lines/programs.ts';
+import { judgeLine } from './judgeLine.ts';
+
+function judge(line: string, lists: Partial<CommandPolicyLists>, os?: LineSystem): CommandPolicyDecision {
+  const rules = { allowlist: [], denylist: [], asklist: [], ...lists };
+  const fallback = rules.allowlist.length > 0 ? 'ask' : 'allow';
+  return judgeLine(line, { ...rules, fallback, nameCoversArguments: false, os });
+}
+
+test('a ban holds behind any option, on every command that does the same, and asks about what a pipe hands over', () => {
+  const cases: [ban: string, decision: CommandPolicyDecision, lines: string[], os?: LineSystem][] = [
+    ['systemctl reboot', 'deny', ['systemctl reboot', 'reboot', 'shutdown -r now', 'sudo init 6']],
+    ['systemctl reboot', 'allow', ['shutdown -c', 'systemctl status reboot.target', 'last reboot']],
+    ['service nginx stop', 'deny', ['systemctl stop nginx', 'systemctl --no-block stop nginx.service']],
+    ['systemctl stop nginx', 'deny', ['systemctl stop nginx.service', 'sudo service nginx stop']],
+    ['systemctl stop nginx', 'allow', ['systemctl stop nginx-exporter', 'service nginx status']],
+    [
+      'redis-cli flushall*',
+      'deny',
+      ['redis-cli -h cache1 flushall', 'redis-cli --tls -h a -n 2 flushall async'],
+    ],
+    ['redis-cli flushall*', 'allow', ['redis-cli -h cache1 get flushall', 'redis-cli -h cache1 info']],
+    ['redis-cli flushall*', 'ask', ['echo flushall | sudo redis-cli -h cache1', 'redis-cli <<< flushall']],
+    ['virsh destroy *', 'deny', ['virsh -c qemu:///system destroy a']],
+    ['restic forget *', 'deny', ['restic -r /srv/backup forget --keep-last 3']],
+    ['make clean', 'deny', ['make -C /srv/app clean', 'make -j clean']],
+    ['make clean', 'allow', ['make -C clean all', 'make -C /srv/app']],
+    [
+      'kubectl delete *',
+      'deny',
+      ['kubectl --server https://a delete pod x', 'K="kubectl -n a"; $K delete pod x'],
+    ],
+    ['kubectl delete *', 'deny', ['kubectl delete pod x', 'kubectl --context prod delete pod x'], 'windows'],
+    ['git push --force*', 'deny', ['git push origin --force', 'git -C C:\\app push -f'], 'windows'],
+    ['Remove-Item C:\\keep*', 'deny', ['rm -Recurse C:\\keep\\a', 'Remove-Item C:\\a,C:\\keep'], 'windows'],
+    ['Remove-Item C:\\keep*', 'ask', ['Get-ChildItem C:\\keep | ? Length -gt 5 | Remove-Item'], 'windows'],
+    ['Remove-Item C:\\keep*', 'allow', ['gci C:\\keep | select Name; rm C:\\a', 'gci C:\\a | rm'], 'windows'],
+    ['Stop-Service nginx*', 'ask', ['Get-Service nginx | Stop-Service'], 'windows'],
+    ['rm */data*', 'deny', ['rm /data/x', 'find /data -mtime +3 -delete']],
+    [
+      'rm */data*',
+      'ask',
+      ['find /srv /data -name x -exec rm {} +', 'ls -t /data/*.log | tail -n 3 | xargs rm -f'],
+    ],
+    ['rm */data*', 'ask', ["find /data | xargs -I{} sh -c 'rm {}'"]],
+    [
+      'rm */data*',
+      'allow',
+      ['find /srv -exec rm {} +', 'find /data | xargs ls', 'ls /data; ls /srv | xargs rm'],
+    ],
+    ['curl * | sh *', 'deny', ['curl -fsSL a | sudo sh', 'curl a | ssh web']],
+    ['curl * | sh *', 'allow', ['curl -fsSL a | sha256sum']],
+  ];
+  for (const [ban, decision, lines, os] of cases)
+    for (const line of lines) assert.equal(judge(line, { denylist: [ban] }, os), decision, `${ban}: ${line}`);
+});
+
+test('of commands that do the same, a ban on each is one on all others', () => {
+  const fill = (command: string) =>
+    command.replace('REST', 'remove x').replace('VERB', 'stop').replace('UNIT', 'nginx');
+  for (const commands of SAME_COMMANDS.map((members) => members.map(fill)))
+    for (const ban of commands)
+      for (const line of commands) assert.equal(judge(line, { denylist: [ban] }), 'deny', `${ban}: ${line}`);
+});
+
+test('no usual ban makes a question of what it has nothing to do with', () => {
+  const denylist = [
+    'rm -rf *',
+    'dd *',
+    'reboot*',
+    'systemctl stop *',
+    'kubectl delete *',
+    'git push --force*',
+  ];
+  const lines = [
+    // To the clients that are open in a tab, these are no faults.
+    'select count(*) from orders;',
+    "SELECT now() - interval '1 day', (a <> 1) FROM t WHERE b IN (1, 2);",
+    'select 1 << 3;',
+    'insert into t (a, b) values (1, "x");',
+    '\\d+ orders',
+    'db.orders.find({status: "open", n: {$gt: 5}}).limit(5)',
+    'rs.status()',
+    'print(json.dumps({"a": [1, 2]}))',
+    'for x in range(3): print(x)',
+    'HGETALL user:1',
+    "K='kubectl -n prod'; $K get pods",
+    'DC="docker compose -p app"; $DC logs --tail 20; $DC ps',
+    'git push -u origin feature/delete',
+    'kubectl get events --watch -n delete',
+    'docker run --name reboot --network "$NET" -v "$PWD:/app" alpine ls /app',
+    'git commit -m "Do not reboot"; git log --grep push',
+  ];
+  for (const line of lines) assert.equal(judge(line, { denylist }), 'allow', line);
+});
+
+test('awk starts commands by a pipe and by "system", and by nothing that it looks for', () => {
+  const cases: [line: string, decision: CommandPolicyDecision][] = [
+    [`awk '/systemd/ {print "pid " $2}' x`, 'allow'],
+    [`awk '/a|b/ && ($1 ~ /exec|sh/ || $2) {print $1 / 2 "|" $3 / 4}' x`, 'allow'],
+    [`awk 'BEGIN { "touch F" | getline }'`, 'ask'],
+    [`awk '{ print $1 / 2; system("mv " $1); print $1 / 3 }' x`, 'ask'],
+    [`awk '{ print | "sort -u" }' x`, 'ask'],
+  ];
+  for (const [line, decision] of cases) assert.equal(judge(line, { allowlist: ['awk *'] }), decision, line);
+});
