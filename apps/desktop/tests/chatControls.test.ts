@@ -67,6 +67,22 @@ test('a command that a stop leaves running is said to go on, until it has ended'
   assert.equal(await chat.transcript.getByText(/goes on in the tab|aborted/).count(), 0);
 });
 
+test('a command waits for the line that somebody has begun in its tab, and says so until it goes on', async (t) => {
+  const { page, model } = await startDesktop(t);
+  const chat = chatOf(page);
+  const terminal = await ShownTerminal.open(page);
+  await page.keyboard.insertText('rm -r old');
+  model.expect([{ call: 'exec_command', args: { tabIdOrName: terminal.id, command: 'echo agent' } }]);
+  model.expect('Done.');
+  await chat.say('Work');
+  const words = chat.transcript.getByText('waits for the line begun in Local (1)', { exact: true });
+  await words.waitFor();
+  await terminal.run('.log');
+  await chat.transcript.getByText('Done.').waitFor();
+  assert.equal(await words.count(), 0);
+  await terminal.shows(/^rm: .*old\.log.*\n(?:.*\n)*agent$/m);
+});
+
 test('a chat is mentioned, a queued prompt edited, and stored chats are renamed and deleted', async (t) => {
   const { page, model } = await startDesktop(t, { settings: CHAT_SETTINGS });
   const { keyboard } = page;

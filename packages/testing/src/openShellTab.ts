@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { RunCommandOptions } from '@tovrel/backend/services/terminal/commands/commandTasks.ts';
 import { createTerminalService } from './createTerminalService.ts';
 import { lacks, requirePrograms } from './lacks.ts';
 import { startSshServer } from './network/sshServer.ts';
@@ -68,11 +69,12 @@ export async function openShellTab(t: TestContext, { shell, isRemote, config, st
       : { ...tab, type: 'local', shell: program, cwd: home },
   );
   await until(() => service.getDisplayTerminals()[0].runtimeState === 'ready');
-  const run = async (command: string) => {
-    const { stdoutDelta, exitCode } = await service.runCommandAndWait('tab', command);
+  const run = async (command: string, options?: RunCommandOptions) => {
+    const { stdoutDelta, exitCode } = await service.runCommandAndWait('tab', command, options);
     return [stdoutDelta, exitCode];
   };
-  const refusal = (command: string) => run(command).then(String, ({ message }: Error) => message);
+  const refusal = (command: string) =>
+    run(command, { lineLimitMs: 0 }).then(String, ({ message }: Error) => message);
   const screen = () => service.getRecentOutput('tab');
   /** Types as a user does, and waits until the screen shows that it has arrived. */
   const type = async (keys: string, shown: RegExp) => {

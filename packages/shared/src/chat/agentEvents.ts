@@ -78,6 +78,13 @@ export type AgentEvent =
       isNowait: boolean;
     }
   | {
+      type: 'command_waits';
+      messageId: string;
+      commandId: string;
+      /** Whether it waits for a line that somebody has begun in its tab. */
+      isLineAwaited: boolean;
+    }
+  | {
       type: 'command_finished';
       messageId: string;
       command: string;

@@ -28,6 +28,8 @@ export interface UiMessageMetadata {
   commandId?: string;
   isNowait?: boolean;
   exitCode?: number;
+  /** It is to run once a line that somebody has begun in its tab has been sent off or cleared. */
+  isLineAwaited?: boolean;
   /** Its end was not seen, so the exit code says nothing. */
   unseen?: UnseenEnd;
 

@@ -9,6 +9,7 @@ import { Spinner } from '../../shell/kit/Spinner.tsx';
 import { succeeds } from '../chatLog.ts';
 import { Banner, CommandLine, type MessageBannerProps } from './Banner.tsx';
 import { Output } from './Output.tsx';
+import { getAwaitedLine } from './stepDescriptions.ts';
 import { useControllableBoolean } from './useControllableBoolean.ts';
 
 interface CommandBannerProps extends MessageBannerProps {
@@ -29,6 +30,8 @@ export const CommandBanner = observer(function CommandBanner(props: CommandBanne
     const reply = () => korvash.agent.replyMessage(msg.backendMessageId ?? msg.id, { type: 'SKIP_WAIT' });
     if (!(await succeeds('Failed to skip wait:', reply))) setSkipping(false);
   };
+  const awaitedLine = getAwaitedLine(msg, texts);
+  const info = awaitedLine ?? (unseen && texts.unseenEnds[unseen]);
   const skip = exitCode === undefined && !isNowait && (
     <Button
       variant="ghost"
@@ -48,7 +51,16 @@ export const CommandBanner = observer(function CommandBanner(props: CommandBanne
       kind="command"
       label={isNowait ? texts.runAsync : texts.run}
       tabName={tabName}
-      aside={unseen ? <span className="chat-banner__info">{texts.unseenEnds[unseen]}</span> : skip}
+      aside={
+        <>
+          {info && (
+            <span className="chat-banner__info truncate" title={info}>
+              {info}
+            </span>
+          )}
+          {!unseen && skip}
+        </>
+      }
     >
       <CommandLine>{msg.content}</CommandLine>
       {!isNowait && (

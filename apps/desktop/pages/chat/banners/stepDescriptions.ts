@@ -23,14 +23,20 @@ export function shortenSubToolTitle(title: string): string {
   return start + title.slice(start.length - MAX_SUB_TOOL_TITLE_LEN);
 }
 
+/** What a command waits for that has not begun yet. */
+export function getAwaitedLine({ streaming, metadata }: UiMessage, texts: Texts): string | undefined {
+  return streaming && metadata?.isLineAwaited ? texts.awaitsLine(metadata.tabName ?? '') : undefined;
+}
+
 export function getStepDescription(
-  { type, content, metadata = {} }: UiMessage,
+  message: UiMessage,
   texts: Texts,
 ): {
   short: string;
   full: string;
   info?: string;
 } {
+  const { type, content, metadata = {} } = message;
   const where = metadata.tabName && texts.on(metadata.tabName);
   const describe = (lead: string, text: string, limit: number) => ({
     short: lead + truncate(text, limit),
@@ -42,7 +48,9 @@ export function getStepDescription(
       const unseen = unseenEndOf(metadata);
       return {
         ...describe('$ ', content, MAX_STEP_TEXT_LEN),
-        info: [where, unseen && texts.unseenEnds[unseen]].filter(Boolean).join(' · ') || undefined,
+        info:
+          getAwaitedLine(message, texts) ??
+          ([where, unseen && texts.unseenEnds[unseen]].filter(Boolean).join(' · ') || undefined),
       };
     }
     case 'tool_call': {
@@ -99,7 +107,11 @@ export function describeStepGroup(
   const trouble = failed > 0 ? texts.failures(failed) : warningInfo;
 
   if (steps.some(({ streaming }) => streaming))
-    return { state: 'streaming', text: lastText, info: count ?? trouble };
+    return {
+      state: 'streaming',
+      text: lastText,
+      info: getAwaitedLine(steps.at(-1)!, texts) ?? count ?? trouble,
+    };
   if (failed > 0)
     return { state: 'failed', text: count ? `${texts.failed} · ${count}` : lastText, info: trouble };
   if (warnings > 0)

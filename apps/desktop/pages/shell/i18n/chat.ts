@@ -88,6 +88,10 @@ export const chat = {
       'session-ended': ['session ended first', '会话提前结束'],
       'went-on': ['goes on in the tab', '在标签页中继续运行'],
     },
+    awaitsLine: formatter(
+      (machine: string) => `waits for the line begun in ${machine}`,
+      (machine) => `等待 ${machine} 中已开始输入的命令行`,
+    ),
     ask: ['ASK', '询问'],
     run: ['RUN', '运行'],
     runAsync: ['RUN ASYNC', '后台运行'],

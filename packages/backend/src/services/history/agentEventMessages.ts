@@ -31,6 +31,7 @@ export interface AgentEventFields {
   tabName?: string;
   isNowait?: boolean;
   exitCode?: number;
+  isLineAwaited?: boolean;
   unseen?: UnseenEnd;
   approvalId?: string;
   decision?: 'allow' | 'deny';
@@ -179,6 +180,7 @@ export function finishCommand(
   return {
     ...metadata,
     exitCode: event.exitCode,
+    isLineAwaited: undefined,
     unseen: event.unseen,
     output: (before ?? '') + (event.outputDelta ?? '') + failure,
     isNowait: event.isNowait ?? metadata?.isNowait,

@@ -27,6 +27,7 @@ const PROJECTIONS: Partial<Record<AgentEvent['type'], Projection>> = {
   user_input: addUserInput,
   say: appendAnswer,
   command_started: startMessage,
+  command_waits: showWait,
   command_finished: finishCommandMessage,
   command_ask: askUser,
   tool_call: showToolCall,
@@ -130,11 +131,21 @@ function showToolCall(live: LiveUiSession, event: AgentEventFields): UiUpdateAct
   return [patch(live, index, { ...draft, metadata: present(metadata!) })];
 }
 
-function finishCommandMessage(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
-  const { commandId } = event;
-  const index = commandId
+function findCommand(live: LiveUiSession, { commandId }: AgentEventFields): number {
+  return commandId
     ? live.messages.findIndex((message) => message.metadata?.commandId === commandId)
     : live.messages.findLastIndex((message) => message.type === 'command' && message.streaming);
+}
+
+function showWait(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
+  const index = findCommand(live, event);
+  if (index === -1) return [];
+  const isLineAwaited = event.isLineAwaited || undefined;
+  return [patch(live, index, { metadata: present({ ...live.messages[index]!.metadata, isLineAwaited }) })];
+}
+
+function finishCommandMessage(live: LiveUiSession, event: AgentEventFields): UiUpdateAction[] {
+  const index = findCommand(live, event);
   if (index === -1) return [];
   const metadata = present(finishCommand(live.messages[index]!.metadata, event));
   return [patch(live, index, { metadata, streaming: false })];

@@ -96,12 +96,12 @@ for (const isRemote of [false, true]) {
       await run('touch data.db');
       await type('rm -f ', /rm -f/);
       leave();
-      assert.match(await refusal('ls data.db'), /without pressing Enter: "rm -f/);
+      assert.match(await refusal('ls data.db'), /somebody has begun: "rm -f/);
       await type('\\\r', /^> *$/m);
-      assert.match(await refusal('ls data.db'), /waits for the rest of a command/);
+      assert.match(await refusal('ls data.db'), /somebody has begun/);
       await type("a.tmp; PS1='inner$ ' dash\r", /^inner\$/m);
       service.write('tab', 'rm -f \\\r');
-      assert.match(await refusal('ls data.db'), /waits for the rest of a command/);
+      assert.match(await refusal('ls data.db'), /somebody has begun/);
       assert.ok(existsSync(join(home, 'data.db')));
     });
 
@@ -111,7 +111,7 @@ for (const isRemote of [false, true]) {
       await type('echo "mi  ne-é', /mi {2}ne-é/);
       leave();
       for (const command of ['echo one', 'echo two'])
-        assert.match(await refusal(command), /without pressing Enter: "echo "mi {2}ne-é"/);
+        assert.match(await refusal(command), /somebody has begun: "echo "mi {2}ne-é"/);
       assert.match(service.getBegunLine('tab').keys, /mi {2}ne-é/);
       await type('-$((1))"\r', /^mi {2}ne-é-1$/m);
       await run('true');
@@ -136,16 +136,18 @@ for (const isRemote of [false, true]) {
     });
 
     test(`${where}: a command never joins what the shell has put on the line by itself`, async (t) => {
-      const { run, refusal, type, leave, home } = await openShellTab(t, place);
+      const { service, run, refusal, type, leave, home } = await openShellTab(t, place);
       await run(`touch data.db; ${RECALLING[place.shell === 'zsh' ? 'zsh' : 'bash']}`);
       await run('rm -f a.tmp b');
       await type('!!\r', /!!\n(.*\n)*.* rm -f a.tmp b *\n/);
       leave();
-      assert.match(await refusal('ls data.db'), /without pressing Enter: "rm -f a.tmp b/);
-      await type('\x03\x06', /pick:/);
+      assert.match(await refusal('ls data.db'), /somebody has begun: "rm -f a.tmp b/);
+      service.write('tab', '\x03');
+      await run('true');
+      await type('\x06', /pick:/);
       await type('x', /rm -f picked/);
       leave();
-      assert.match(await refusal('ls data.db'), /without pressing Enter: "rm -f picked/);
+      assert.match(await refusal('ls data.db'), /somebody has begun: "rm -f picked/);
       assert.ok(existsSync(join(home, 'data.db')));
     });
 
@@ -315,7 +317,7 @@ for (const shell of ['fish', 'fish4']) {
     await run('clear');
     await type('echo mi', /echo mi(nt)?$/m);
     leave();
-    assert.match(await refusal('echo agent'), /without pressing Enter: "echo mi/);
+    assert.match(await refusal('echo agent'), /somebody has begun: "echo mi/);
     await type('ne\r', /^mine$/m);
 
     await run('touch keep; clear');
@@ -345,12 +347,12 @@ test('fish with the keys of vi keeps a begun line, and so does one without hooks
   await run('cd');
   await type('echo mine\x1b[D\x1b[D', /echo mine$/m);
   leave();
-  assert.match(await refusal('echo agent'), /without pressing Enter: "echo mi/);
+  assert.match(await refusal('echo agent'), /somebody has begun: "echo mi/);
   await type('\r', /^mine$/m);
   await type('fish --no-config\r', /no-config *\n(.*\n)*.*[#>] *$/m);
   await type('echo other', /[#>] echo other *$/m);
   leave();
-  assert.match(await refusal('echo agent'), /without pressing Enter: "echo other"/);
+  assert.match(await refusal('echo agent'), /somebody has begun: "echo other"/);
   await type('\r', /^other$/m);
 });
 
@@ -375,7 +377,7 @@ for (const shell of ['bash --norc', 'zsh -f']) {
     await run('touch data.db');
     await run(`${shell} -o vi`);
     await type('rm data.db\x1b', /rm data\.db/);
-    assert.match(await refusal('ls data.db'), /without pressing Enter: "rm data\.db"/);
+    assert.match(await refusal('ls data.db'), /somebody has begun: "rm data\.db"/);
     assert.ok(existsSync(join(home, 'data.db')));
   });
 }
@@ -510,7 +512,7 @@ for (const isRemote of [false, true]) {
     assert.deepEqual(await runWithLateJob(), ['out', UNKNOWN]);
     assert.deepEqual(await run('printf out'), ['out', UNKNOWN]);
     await type('echo half |\r', /\|\n> *$/m);
-    assert.match(await refusal('cat'), /waits for the rest of a command/);
+    assert.match(await refusal('cat'), /somebody has begun/);
     service.interrupt('tab');
     await type("PS1='inner$ ' dash\r", /^inner\$/m);
     service.write('tab', 'exit\r');
@@ -585,14 +587,14 @@ test('no file is written by a relative path where the shell does not tell its di
 });
 
 test('an SQL client that waits for the rest of a statement says so, and takes it', async (t) => {
-  const { run, type } = await openShellTab(t, { shell: 'bash' });
+  const { run, refusal, type } = await openShellTab(t, { shell: 'bash' });
   await run('true');
   await type('sqlite3\r', /^sqlite> $/m);
   assert.deepEqual(await run('select 1;'), ['1', UNKNOWN]);
   assert.match(String((await run('select 2'))[0]), /^Error: The client waits for the rest/);
   assert.deepEqual(await run(';'), ['2', UNKNOWN]);
   await type("select 'three\r", /^['\s] +\.\.\.> $/m);
-  await assert.rejects(run('select 4;'), /rest of a command that somebody has begun/);
+  assert.match(await refusal('select 4;'), /somebody has begun/);
   await type("';\r", /^three$/m);
   assert.deepEqual(await run('select 5;'), ['5', UNKNOWN]);
 });

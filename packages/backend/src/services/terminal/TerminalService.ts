@@ -12,6 +12,7 @@ import type {
   TerminalRuntimeSnapshot,
 } from '@tovrel/shared/terminals/terminals.ts';
 import type { RecordingOptions, SessionLogger, SessionRecorder, TabStateStorage } from './collaborators.ts';
+import type { BegunLine } from './commands/CommandLine.ts';
 import {
   type RunCommandOptions,
   type TerminalCommandResult,
@@ -35,7 +36,6 @@ import type {
 } from './TerminalBackend.ts';
 import { TerminalEvents } from './TerminalEvents.ts';
 import { TerminalFiles } from './TerminalFiles.ts';
-import type { BegunLine } from './tabs/BegunLine.ts';
 import { findKeyHolder, type KeyHolder } from './tabs/findKeyHolder.ts';
 import { holdsWork } from './tabs/holdsWork.ts';
 import { TabList } from './tabs/TabList.ts';
@@ -415,11 +415,9 @@ export class TerminalService {
   async runCommandNoWait(
     terminalId: string,
     command: string,
-    onFinished?: (result: TerminalCommandResult) => void,
+    options: Pick<RunCommandOptions, 'onFinished' | 'onBegunLine'> = {},
   ): Promise<string> {
-    const { id, dispatched } = this.#list
-      .getOrThrow(terminalId)
-      .commands.start(command, 'nowait', { onFinished });
+    const { id, dispatched } = this.#list.getOrThrow(terminalId).commands.start(command, 'nowait', options);
     const refusal = await dispatched;
     if (refusal) throw refusal;
     return id;
@@ -502,7 +500,7 @@ export class TerminalService {
 
   /** What of the tab's next line has been typed already. */
   getBegunLine(terminalId: string): BegunLine {
-    return this.#list.get(terminalId)?.input.begunLine ?? { keys: '', isContinued: false };
+    return this.#list.get(terminalId)?.commands.shell.line.begun ?? { keys: '', isContinued: false };
   }
 
   /** Whether closing the tab would end or lose something of its user's; what is not known counts as that by default. */

@@ -74,6 +74,7 @@ export async function runCommand(
       interruptOnAbort: false,
       shouldSkip: () => skip.isRequested || options.shouldSkipWait?.() === true,
       onFinished: background.finish,
+      onBegunLine: report.showWait,
     });
     const id = result.history_command_match_id;
     if (result.unseen === 'went-on') report.follow(id);
@@ -116,7 +117,10 @@ export async function runCommandNowait(
   report.start();
   const background = new BackgroundCommand(context.background, tab, command);
   try {
-    const id = await context.terminalService.runCommandNoWait(tab.id, command, background.finish);
+    const id = await context.terminalService.runCommandNoWait(tab.id, command, {
+      onFinished: background.finish,
+      onBegunLine: report.showWait,
+    });
     background.register(id);
     report.follow(id);
     return report.note() + answers.formatStartedInBackground(id, tab);

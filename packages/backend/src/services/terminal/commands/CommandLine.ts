@@ -47,10 +47,16 @@ const END_OF_FULL_SCREEN = '\x1b[?1049l';
 const HERE_DOCUMENT = /<<-?\s*['"\\]?\w/;
 /** Keys that may change a line or recall another one. */
 const EDITING_KEY = /[\x00-\x09\x0b-\x0c\x0e-\x1f\x7f]/;
-/** Ctrl-R or Ctrl-S, and what has been typed since without leaving the search by Ctrl-G or another key. */
-const SEARCH = /[\x12\x13][^\x07\x1b]*$/;
 /** What is kept of a command that somebody types, in UTF-16 code units. */
 const MAX_COMMAND_LENGTH = 10_000;
+
+/** The part of a tab's line that has been typed but not sent off, by whomever. */
+export interface BegunLine {
+  /** All keys, also those that change the line; a NUL in front stands for a part that was too long to keep. */
+  keys: string;
+  /** Whether it goes on with a command of which the shell has other lines already. */
+  isContinued: boolean;
+}
 
 /** Where a tab's command line stands, by what was typed into it and what the screen shows of it. */
 export class CommandLine {
@@ -148,24 +154,46 @@ export class CommandLine {
 
   /** What has been typed since the last line was sent off. */
   get begunKeys(): string {
-    return this.#command.split(LINE_END).at(-1) ?? '';
+    const keys = this.#command.split(LINE_END).at(-1)!;
+    return keys.length > MAX_COMMAND_LENGTH ? `\0${keys.slice(1)}` : keys;
+  }
+
+  get begun(): BegunLine {
+    return { keys: this.hasPendingText ? this.begunKeys : '', isContinued: this.isContinued };
   }
 
   /**
-   * Whether somebody may be searching the history. Any key of ours would end that, and what they type next would go into the
-   * line that they have found.
+   * Whether the tab's own shell shows what somebody has begun. Any key of the system would end the search that they may have
+   * opened there, or become a part of what Escape or Ctrl-V has begun.
    */
-  get isSearching(): boolean {
-    return this.hasPendingText && SEARCH.test(this.begunKeys);
+  get isShown(): boolean {
+    const { lineBeforeCursor, textBehindCursor, cursorLine } = this.#screen;
+    const isTypedHere =
+      lineBeforeCursor.includes(this.knownPrompt) ||
+      this.#typedAtOffset > this.#shell.promptOffset ||
+      this.#isTypedAhead;
+    // Far from the cursor may stand a prompt at the right.
+    const line = this.#behindPrompt(lineBeforeCursor) + textBehindCursor.slice(0, 2);
+    const below = this.#screen.textBetween(cursorLine + 1, cursorLine + 1);
+    return this.hasPendingText && isTypedHere && (line + below).trim() !== '';
   }
 
-  /** What stands behind the prompt, or has been typed where that does not show. */
+  #behindPrompt(text: string): string {
+    const start = this.knownPrompt ? text.lastIndexOf(this.knownPrompt) : -1;
+    if (start >= 0) return text.slice(start + this.knownPrompt.length);
+    // It may have changed, with the time or what a program has done.
+    return SHELL_PROMPT_END.test(text) ? '' : withoutPrompt(text);
+  }
+
+  /** What stands behind the prompt, or has been typed where that does not show it all. */
   get begunText(): string {
-    const { cursorLine, cursorColumn, lineBeforeCursor } = this.#screen;
-    const text = lineBeforeCursor + this.#screen.textBetween(cursorLine, cursorLine).slice(cursorColumn);
-    const promptStart = this.knownPrompt ? text.lastIndexOf(this.knownPrompt) : -1;
-    const shown = promptStart < 0 ? withoutPrompt(text) : text.slice(promptStart + this.knownPrompt.length);
-    return shown.trim() || this.begunKeys || this.#command.trim();
+    if (this.isContinued) return this.#command.replaceAll('\r', '\n').trim();
+    const text = this.#screen.lineBeforeCursor + this.#screen.textBehindCursor;
+    const shown = this.#behindPrompt(text).trim();
+    const { begunKeys } = this;
+    // A slow shell has yet to show the rest of what was typed ahead.
+    const isWhole = EDITING_KEY.test(begunKeys) || !begunKeys.startsWith(shown);
+    return (isWhole && shown) || begunKeys || this.#command.trim();
   }
 
   /** Whether the text before the cursor ends as a shell's prompt does. */
@@ -176,6 +204,11 @@ export class CommandLine {
   /** Whether an unknown shell looks like bash, as after `sudo -i` or `ssh`. */
   get isAtBashPrompt(): boolean {
     return BASH_PROMPT_END.test(this.#screen.textBeforeCursor);
+  }
+
+  /** Whether a program may wait for another key, as behind Escape, or drop the next one, as bash does behind an interrupt. */
+  get mayTakeKey(): boolean {
+    return EDITING_KEY.test(this.#lastKeys.at(-1) ?? '');
   }
 
   /** Whether somebody has cancelled a line, and has typed nothing since. */
@@ -225,12 +258,6 @@ export class CommandLine {
     return this.isCancelled ? leftOf(INTERRUPT_PAUSE_MS, this.#typedAtMs) : 0;
   }
 
-  /** How long nobody has typed. A clock that was set back meanwhile tells nothing. */
-  get restsForMs(): number {
-    const restMs = Date.now() - this.#typedAtMs;
-    return restMs < 0 ? Number.POSITIVE_INFINITY : restMs;
-  }
-
   /** How long a shell may still be reading the terminal's last report. */
   get readsReportForMs(): number {
     return leftOf(REPORT_PAUSE_MS, this.#reportedAtMs);
@@ -274,7 +301,8 @@ export class CommandLine {
   learnPrompt(): boolean {
     const { isEditingLine, lineBeforeCursor, signs } = this.#screen;
     // Prompts may end in anything, but the shell may also have put a text behind one.
-    const isNew = this.knownPrompt === '' && isEditingLine && !signs.isOnSentLine && lineBeforeCursor !== '';
+    const isAwaited = this.knownPrompt === '' || this.#shell.isPrompting;
+    const isNew = isAwaited && isEditingLine && !signs.isOnSentLine && lineBeforeCursor !== '';
     const isAtPrompt = isNew || this.isPromptAlone || this.prompt !== undefined;
     if (isAtPrompt && !this.isContinued)
       this.knownPrompt = lineBeforeCursor.slice(findPrompt(lineBeforeCursor, this.knownPrompt)?.start);

@@ -6,14 +6,7 @@ import {
   WINDOWS_PROMPT,
 } from '../shell/prompts.ts';
 import type { LineReader } from './LineReader.ts';
-import {
-  BegunLineStands,
-  CUT_LINE,
-  CUT_TO_START,
-  LINE_IS_CONTINUED,
-  RefusedCommand,
-  type TabLine,
-} from './TabLine.ts';
+import { BegunLineStands, CUT_LINE, CUT_TO_START, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 import { type TypedCommand, typeCommand, typeForCsh, typeForPowerShell } from './typedCommand.ts';
 
@@ -35,6 +28,9 @@ const SH_NAME = /^(?:(?:r?ba|da|z|m?k|ya|a)?sh|ksh93)$/;
 const CSH_NAME = /^t?csh$/;
 
 const DRAW_ANEW = '\x0c';
+
+/** The end of what a terminal answers, as a shell shows it that has taken it for typed text: its kind, a place or a colour. */
+const LEFT_ANSWER = /\d[cR]$|rgb:\S*$/;
 
 /** Types commands for a line editor or plain reader that reports nothing: only the screen tells what it does. */
 export class ForeignLine {
@@ -80,10 +76,8 @@ export class ForeignLine {
     if (line.isCancelled && this.#isBelowPrompt) await this.#drawPromptAnew(signal);
     // The tab's own shell may have come to its first prompt meanwhile.
     if (signal.aborted || this.#tab.state.isPrompting) return;
-    if (line.isContinued || this.#isBelowPrompt) throw new RefusedCommand(LINE_IS_CONTINUED);
     const isEmpty = line.hasPendingText ? line.isEmptied : !this.#isGivenBack;
-    // Whoever types on is waited for.
-    if (!isEmpty && line.pausesInMs === 0 && !signal.aborted) throw new BegunLineStands(line.begunText);
+    if (!isEmpty || line.isContinued || this.#isBelowPrompt) throw new BegunLineStands(line.begunText);
     this.#language = await this.#findLanguage();
     await screen.until(() => line.readsReportForMs === 0, line.readsReportForMs, signal);
     await this.#reportIsRead(signal);
@@ -168,10 +162,10 @@ export class ForeignLine {
   /** A program may have asked the terminal something and ended without the answer, as `cat` does with a binary file. */
   async #dropAnswer(signal: AbortSignal): Promise<void> {
     const { screen, line } = this.#tab;
-    const isAlone = () => line.prompt !== undefined || line.isPromptAlone;
-    if (!line.mayHoldAnswer || line.hasPendingText || isAlone() || signal.aborted) return;
+    const holdsAnswer = () => LEFT_ANSWER.test(screen.textBeforeCursor);
+    if (!line.mayHoldAnswer || line.hasPendingText || !holdsAnswer() || signal.aborted) return;
     this.#tab.write(CUT_LINE);
-    await screen.until(isAlone, PROMPT_LIMIT_MS, signal);
+    await screen.until(() => !holdsAnswer(), PROMPT_LIMIT_MS, signal);
   }
 
   /** `onNextPrompt` is called when a line editor awaits another line: it has dealt with this one. */

@@ -1,13 +1,7 @@
 import { asksQuestion } from '../shell/question.ts';
 import { plainText } from './commandOutput.ts';
 import { LINE_KEYS, type LineKeys } from './lineKeys.ts';
-import {
-  BegunLineStands,
-  LINE_IS_CONTINUED,
-  RefusedCommand,
-  refuseWhileAsked,
-  type TabLine,
-} from './TabLine.ts';
+import { BegunLineStands, refuseWhileAsked, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 import { type TypedCommand, typeCommand, typeForPowerShell } from './typedCommand.ts';
 
@@ -32,12 +26,9 @@ const PROMPT_OR_BEGUN_LINE = /[$#%>❯➜λ»] |[^\n]$/;
 /** A timer may end so much too early, when a silent bash still seems to hold the line with which it has begun a shell. */
 const EARLY_TIMER_MS = 2;
 /** How long a shell may take behind its prompt to read what was typed ahead. */
-const READ_AHEAD_MS = 300;
+const READ_AHEAD_MS = 600;
 
-/** How long keys wait at most for the line on which they are typed. Then they may be meant for what keeps it away. */
-const KEYS_WAIT_MS = 1000;
-
-/** Bash drops a key for an interrupt that came too late, which must not be one of ours. */
+/** It is for whoever takes or drops a key more, which must not be one of ours. An empty line is empty again without it. */
 const SPARE_KEY = ' ';
 
 /** Types commands into the tab's own shell, whose hooks tell which of its reports belong to them. */
@@ -61,44 +52,44 @@ export class OwnShellLine {
   async prepare(signal: AbortSignal): Promise<void> {
     const { state, line, screen } = this.#tab;
     await screen.until(() => !state.holdsLine, state.beginsWithinMs + EARLY_TIMER_MS, signal);
-    if (state.holdsLine && line.isContinued) throw new RefusedCommand(LINE_IS_CONTINUED);
+    // fish shows no prompt on a further line.
+    const isBelowPrompt = state.language === 'fish' && screen.textBeforeCursor.trim() === '';
+    if (state.holdsLine && (line.isContinued || isBelowPrompt)) throw new BegunLineStands(line.begunText);
     if (state.holdsLine && this.#isAsking) throw refuseWhileAsked(screen.textBeforeCursor.trim());
-    // An answer is worth its round trip only after somebody has typed, who may have opened a list or begun a program.
-    if (state.isLineBegun) state.isLineBegun = undefined;
-    const isAsked = () => state.isLineBegun === undefined && !state.isRunning && !signal.aborted;
     await this.#promptIsDrawn(signal);
     await this.#readsAhead(signal);
-    // Bash draws the line anew behind its answer.
-    const { begunText } = line;
-    if (line.isSearching) throw this.refuse(begunText);
-    for (let question = 0; question < MAX_QUESTIONS && isAsked() && this.#hasKeys; question++) {
-      state.isAskedInVain = false;
-      this.#tab.write(this.#withSpareKey(this.#keys.ask));
-      await screen.until(() => !isAsked() || state.isAskedInVain, ANSWER_LIMIT_MS, signal);
-      // Whoever types on is waited for again.
-      if (state.isAskedInVain) return;
-    }
-    if (isAsked() && this.#hasKeys) state.keyIsUnanswered();
-    const isEmpty = this.#hasKeys
-      ? !isAsked() && !state.isLineBegun
-      : !line.hasPendingText && (await this.#comesToRest(signal));
+    const isBegun = line.isShown || (this.#hasKeys && (await this.#saysLineIsBegun(signal)));
+    const isFree = !isBegun && (this.#hasKeys || (!line.hasPendingText && (await this.#comesToRest(signal))));
     const promptTextMs = this.#hasKeys ? PROMPT_TEXT_MS : SLOW_PROMPT_TEXT_MS;
     await screen.until(() => screen.cursorColumn > 0, promptTextMs, signal);
-    if (!isEmpty && !signal.aborted) throw this.refuse(begunText);
+    if (!isFree && !signal.aborted) throw new BegunLineStands(line.begunText);
   }
 
-  /** Somebody has begun the line that a command was to stand on. */
-  refuse(text: string): BegunLineStands {
-    this.#tab.line.hasPendingText = true;
-    return new BegunLineStands(text);
+  /**
+   * Whether the shell says that something stands on its line. An answer is worth its round trip only after somebody has typed,
+   * who may have opened a list or begun a program.
+   */
+  async #saysLineIsBegun(signal: AbortSignal): Promise<boolean> {
+    const { state, line, screen } = this.#tab;
+    const { inputs } = line;
+    const isOpen = () =>
+      state.isLineBegun === undefined && !state.isRunning && line.inputs === inputs && !signal.aborted;
+    for (let question = 0; question < MAX_QUESTIONS && isOpen(); question++) {
+      state.isAsked = true;
+      this.#tab.write(this.#withSpareKey(this.#keys.ask));
+      await screen.until(() => !isOpen(), ANSWER_LIMIT_MS, signal);
+    }
+    if (!isOpen()) return state.isLineBegun === true;
+    state.keyIsUnanswered();
+    return this.#hasKeys;
   }
 
-  /** Lines that were typed ahead may end in the middle of a command, of which the next one would become a part. */
+  /** What was typed ahead may end in the middle of a line or a command, of which the next one would become a part. */
   async #readsAhead(signal: AbortSignal): Promise<void> {
     const { state, line, screen } = this.#tab;
-    if (!state.mayReadAhead) return;
-    await screen.until(() => line.isContinued, READ_AHEAD_MS, signal);
-    if (line.isContinued) throw new RefusedCommand(LINE_IS_CONTINUED);
+    if (!state.mayReadAhead && !line.hasPendingText) return;
+    await screen.until(() => line.isContinued || line.isShown, READ_AHEAD_MS, signal);
+    if (line.isContinued) throw new BegunLineStands(line.begunText);
     state.hasReadAhead();
   }
 
@@ -153,15 +144,9 @@ export class OwnShellLine {
     return { wireCommand, keys: `${keys}\n` };
   }
 
-  /** Behind anything but an interrupt no spare one is needed, and it would stay on the line. */
   #withSpareKey(key: string): string {
     const { line, state } = this.#tab;
-    return (state.language === 'sh' && line.isCancelled ? SPARE_KEY : '') + key;
-  }
-
-  /** Until the shell has answered an interrupt, if it is the one who got it. */
-  async untilPrompt(): Promise<void> {
-    await this.#tab.screen.until(() => !this.#tab.state.holdsLine, KEYS_WAIT_MS);
+    return (state.language === 'sh' && line.mayTakeKey ? SPARE_KEY : '') + key;
   }
 
   /** Until the line editor reads them, the terminal would show the line keys. */

@@ -27,8 +27,8 @@ export class ShellState {
   promptLines = 1;
   /** Whether something stands on its line, by its last answer; unknown once somebody has typed since. */
   isLineBegun: boolean | undefined;
-  /** Whether somebody has typed since it was asked that, so that its answer is of an older line. */
-  isAskedInVain = false;
+  /** Whether nobody has typed since it was asked that. Otherwise its answer is of an older line. */
+  isAsked = false;
   /** "entered" has been sent a line, but has neither begun a command with it nor prompted anew. */
   #phase: 'unknown' | 'prompting' | 'entered' | 'running' = 'unknown';
   /** Returns and interrupts that it still has to answer, each with a new prompt. */
@@ -83,7 +83,7 @@ export class ShellState {
   /** Somebody has typed, and has sent off or cancelled a line at each of these characters. */
   typed(lineEnds: readonly string[]): void {
     this.isLineBegun = undefined;
-    this.isAskedInVain = true;
+    this.isAsked = false;
     if (lineEnds.length === 0) return;
     this.#isTypedAhead = (this.#phase !== 'prompting' || lineEnds.length > 1) && lineEnds.at(-1) !== '\x03';
     // What reaches a program may be left to the shell, which then answers a line key that much later.
@@ -147,11 +147,9 @@ export class ShellState {
   /** It has answered a line key, and so has read everything before that. */
   lineIsRead({ isBegun }: ShellReport): void {
     this.#hasAnsweredKey = true;
-    // The command follows.
-    if (this.isCommandSent && !isBegun) return;
-    const isOlder = this.isAskedInVain && !this.isCommandSent;
+    // Behind an empty line the command follows.
+    if (this.isCommandSent ? !isBegun : !this.isAsked) return;
     this.isCommandSent = false;
-    if (isOlder) return;
     this.isLineBegun = isBegun;
     this.#unanswered = 0;
     this.#phase = 'prompting';

@@ -39,7 +39,7 @@ const PROMPT_TEXT_MS = 200;
 
 const ENDED_BEFORE_START = 'Error: The shell ended before it could take the command.';
 
-type StartOptions = Pick<RunCommandOptions, 'onFinished' | 'returnsToPrompt'>;
+type StartOptions = Pick<RunCommandOptions, 'onFinished' | 'returnsToPrompt' | 'lineLimitMs' | 'onBegunLine'>;
 
 /**
  * The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. The end is
@@ -57,6 +57,8 @@ export class TabCommands {
   /** In the order in which they started. */
   readonly #commands = new Map<string, TrackedCommand>();
   #active: TrackedCommand | undefined;
+  /** Types it again when the shell has not taken it. */
+  #retry = () => {};
   #isClosed = false;
 
   constructor(
@@ -100,7 +102,7 @@ export class TabCommands {
   start(
     command: string,
     type: TerminalCommandTask['type'],
-    { onFinished, returnsToPrompt = false }: StartOptions = {},
+    options: StartOptions = {},
   ): { id: string; dispatched: Promise<Error | undefined> } {
     const { id, title, runtimeState } = this.#record;
     if (runtimeState !== 'ready') {
@@ -113,22 +115,23 @@ export class TabCommands {
       );
     }
     const tracked = new TrackedCommand(command, type, this.#ring);
-    tracked.onFinished = onFinished;
-    tracked.returnsToPrompt = returnsToPrompt;
+    tracked.onFinished = options.onFinished;
+    tracked.returnsToPrompt = options.returnsToPrompt ?? false;
     this.#commands.set(tracked.task.id, tracked);
     this.#active = tracked;
-    const dispatched = this.#dispatch(tracked).then(() => tracked.refusal);
+    const dispatched = this.#dispatch(tracked, options).then(() => tracked.refusal);
     return { id: tracked.task.id, dispatched };
   }
 
   /** Never rejects: a command that cannot go out ends with the reason as its output. */
-  async #dispatch(command: TrackedCommand): Promise<void> {
+  async #dispatch(command: TrackedCommand, options: StartOptions): Promise<void> {
     if (this.#backend.executeCommand) {
       void this.#runInBackend(command);
       return;
     }
+    this.#retry = () => void this.#dispatch(command, options);
     try {
-      const reader = await this.shell.prepare(command.ended);
+      const reader = await this.shell.prepare(command.ended, options);
       // Without a hidden channel the end shows in the output.
       const token = await this.#backend.prepareCommandTracking?.(this.#record.ptyId).catch(() => undefined);
       if (command.ended.aborted) return;
@@ -143,13 +146,9 @@ export class TabCommands {
       if (token) void this.#follow(command, token);
       else this.#unreportedEnds.watch(command, reader);
     } catch (error) {
-      this.#refuse(command, error);
+      if (error instanceof RefusedCommand) command.refusal = error;
+      this.#finish(command, -1, failureOutput(error));
     }
-  }
-
-  #refuse(command: TrackedCommand, error: unknown): void {
-    if (error instanceof RefusedCommand) command.refusal = error;
-    this.#finish(command, -1, failureOutput(error));
   }
 
   async #runInBackend(command: TrackedCommand): Promise<void> {
@@ -206,11 +205,11 @@ export class TabCommands {
         const isKeptOut = state.isCommandSent && report.isBegun;
         state.lineIsRead(report);
         if (!command?.isTyped) return;
-        if (isKeptOut)
-          void this.#promptShows().then(() =>
-            this.#refuse(command, this.shell.own.refuse(this.shell.line.begunText)),
-          );
-        else command.lineBegins(report.lines);
+        if (isKeptOut) {
+          this.shell.line.hasPendingText = true;
+          command.isKeptOut();
+          this.#retry();
+        } else command.lineBegins(report.lines);
         return;
       }
       case 'edit':

@@ -28,17 +28,13 @@ export class RefusedCommand extends Error {}
 /** The tab still runs the command before. */
 export class BusyTab extends RefusedCommand {}
 
-export const LINE_IS_CONTINUED =
-  'The shell waits for the rest of a command that somebody has begun to type, and would take this one as part of it. Finish that command or cancel it with Ctrl-C first.';
-
-/** Somebody has begun a line, which stays as it is: no command joins it. */
+/** The line of somebody who has not sent it off, or a command of which they have sent the first lines. No command joins it. */
 export class BegunLineStands extends RefusedCommand {
   constructor(begun: string) {
     super(
-      `Somebody has typed into the terminal tab without pressing Enter: "${begun}". The shell would take this command for ` +
-        'the rest of that line, so nothing was run, and the line stands as it was. Run the command in another tab, which ' +
-        'open_terminal_tab opens, or ask the user to send the line or to clear it. Ctrl-C by write_stdin clears it, too, ' +
-        'once they have said that it is not needed.',
+      `In the terminal tab stands a line that somebody has begun: "${begun}". The shell would take this command for the ` +
+        'rest of it, so nothing was run. Use another tab, or ask the user to send that line or to clear it. Once they have ' +
+        'said that it is not needed, Ctrl-C by write_stdin clears it.',
     );
   }
 }

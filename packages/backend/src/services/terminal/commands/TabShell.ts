@@ -6,12 +6,13 @@ import { withoutPrompt } from '../shell/prompts.ts';
 import type { ShellActivity } from '../shellActivity.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import { CommandLine } from './CommandLine.ts';
+import type { RunCommandOptions } from './commandTasks.ts';
 import { ForeignLine } from './ForeignLine.ts';
 import { type LineReader, whoReadsNext } from './LineReader.ts';
 import { OwnShellLine } from './OwnShellLine.ts';
 import { PipeLine } from './PipeLine.ts';
 import { ShellState } from './ShellState.ts';
-import { BegunLineStands, LINE_IS_CONTINUED, RefusedCommand, type TabLine } from './TabLine.ts';
+import { BegunLineStands, RefusedCommand, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 
 /** How long a command waits for start files; whoever waits for it gives up a little later. */
@@ -20,10 +21,8 @@ const START_UP_LIMIT_MS = 100_000;
 const HANDED_OVER_LIMIT_MS = 3000;
 /** How long after a shell's start nobody need know which of its start files' programs has the keys. */
 const STARTING_MS = 30_000;
-/** How long a command waits for somebody who is typing a line. */
-const TYPING_LIMIT_MS = 30_000;
-/** How long somebody leaves a line that they will soon go on with. */
-const REST_LIMIT_MS = 10_000;
+/** How long a command waits for a line that somebody has begun. */
+const LINE_LIMIT_MS = 30_000;
 /** How long a command waits for the end of what runs in the tab. */
 const PROGRAM_LIMIT_MS = 10_000;
 /** The same where it goes on showing a text without a line end, or has the whole screen: it waits for its user. */
@@ -35,8 +34,7 @@ const STILL_STARTING =
 const NO_PROMPT_FILE =
   'The PowerShell of this tab takes commands from a file, which cannot be written now. Nothing was run.';
 
-const STILL_TYPED =
-  'Somebody is typing a line into the terminal tab. Nothing was run: try again later, or use another tab.';
+type LineWait = Pick<RunCommandOptions, 'lineLimitMs' | 'onBegunLine'>;
 
 /** The shell of a tab, and how a command comes to whoever reads the next line there. */
 export class TabShell {
@@ -96,43 +94,53 @@ export class TabShell {
     this.#tab.screen.signs.leaveLineEditor();
   }
 
-  /** Resolves when a command can be typed, with who will read it. Fails when it would come to the wrong place. */
-  async prepare(signal: AbortSignal): Promise<LineReader> {
+  /**
+   * Resolves when a command can be typed, with who will read it. Fails when it would come to the wrong place, or into a line
+   * that somebody has begun and does not send off in time.
+   */
+  async prepare(
+    signal: AbortSignal,
+    { lineLimitMs = LINE_LIMIT_MS, onBegunLine }: LineWait,
+  ): Promise<LineReader> {
     const { backend, record } = this.#tab;
     const refusal = backend.getCommandRefusal?.(record.ptyId);
     if (refusal) throw new RefusedCommand(refusal);
     await this.#starts(signal);
-    const endMs = performance.now() + TYPING_LIMIT_MS;
+    const endMs = performance.now() + lineLimitMs;
+    let isAwaited = false;
     while (!signal.aborted) {
       await this.#typingPauses(endMs, signal);
-      await this.#programEnds(signal);
-      const { reader } = this;
-      if (reader === 'program')
-        throw new RefusedCommand(this.line.isContinued ? LINE_IS_CONTINUED : this.#busyText());
       const { inputs } = this.line;
-      const isTyped = () => this.line.inputs !== inputs;
+      const { promptOffset } = this.state;
+      const isChanged = () => this.line.inputs !== inputs || this.state.promptOffset !== promptOffset;
       try {
-        await this.#prepareFor(reader, signal);
+        const reader = await this.#findReader(signal);
+        // What somebody has typed just before may have begun a program meanwhile.
+        if (this.reader !== reader || isChanged()) continue;
+        if (isAwaited) onBegunLine?.(false);
+        return reader;
       } catch (error) {
-        const isLeft = performance.now() > endMs || this.line.restsForMs > REST_LIMIT_MS;
-        if (isLeft || !(error instanceof BegunLineStands)) throw error;
-        // Whoever has begun a line may go on with it, unless they have left it for long.
-        await this.#tab.screen.until(isTyped, REST_LIMIT_MS + 1 - this.line.restsForMs, signal);
-        continue;
+        if (!(error instanceof BegunLineStands) || performance.now() > endMs) throw error;
+        if (!isAwaited) onBegunLine?.(true);
+        isAwaited = true;
+        await this.#tab.screen.until(isChanged, endMs - performance.now(), signal);
       }
-      // What somebody has typed just before may have begun a program meanwhile.
-      if (this.reader === reader && !isTyped()) return reader;
     }
     return 'program';
   }
 
-  async #prepareFor(reader: LineReader, signal: AbortSignal): Promise<void> {
+  async #findReader(signal: AbortSignal): Promise<LineReader> {
+    await this.#programEnds(signal);
+    const { reader, line } = this;
+    if (reader === 'program' && line.isContinued) throw new BegunLineStands(line.begunText);
+    if (reader === 'program') throw new RefusedCommand(this.#busyText());
     if (reader === 'own shell') await this.own.prepare(signal);
     else if (reader === 'prompt file') await this.#showsBarePrompt(signal);
     else if (reader !== 'pipe') {
       await this.foreign.prepare(reader, signal);
       if (await this.#isReadByProgram()) throw new RefusedCommand(this.#busyText());
     }
+    return reader;
   }
 
   /** `onNextPrompt` is called when an unknown shell asks for another line, with the exit code if it tells that. */
@@ -151,9 +159,7 @@ export class TabShell {
     const isFree = () => isBare() && (!line.hasPendingText || line.isPromptAlone);
     await screen.until(isFree, PROGRAM_LIMIT_MS, signal);
     if (isFree() || signal.aborted) return;
-    throw line.hasPendingText
-      ? new BegunLineStands(withoutPrompt(screen.textBeforeCursor))
-      : new RefusedCommand(this.#busyText());
+    throw line.hasPendingText ? new BegunLineStands(line.begunText) : new RefusedCommand(this.#busyText());
   }
 
   /**
@@ -233,7 +239,7 @@ export class TabShell {
   async #typingPauses(endMs: number, signal: AbortSignal): Promise<void> {
     const { line } = this;
     while (line.pausesInMs > 0 && !signal.aborted) {
-      if (performance.now() > endMs) throw new RefusedCommand(STILL_TYPED);
+      if (performance.now() > endMs) throw new BegunLineStands(line.begunText);
       await this.#tab.screen.until(() => line.pausesInMs === 0, line.pausesInMs, signal);
     }
   }

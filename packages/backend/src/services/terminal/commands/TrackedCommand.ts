@@ -119,6 +119,11 @@ export class TrackedCommand {
     this.task.startOffset = this.#ring.offset;
   }
 
+  /** The shell has not taken it, because somebody has begun the line. */
+  isKeptOut(): void {
+    this.#reader = undefined;
+  }
+
   /** The command has gone to the shell by another way than the terminal. */
   requested(reader: LineReader, displayMode?: TerminalCommandTask['displayMode']): void {
     this.#reader = reader;

@@ -50,6 +50,7 @@ export class UnreportedEnds {
   #typedAt: TypedPrompt | undefined;
   /** When the machine may be asked again who has the keys. */
   #asksAtMs = 0;
+  #look: NodeJS.Timeout | undefined;
 
   constructor(shell: TabShell, screen: HeadlessScreen, ring: RingBufferView, finish: Finish) {
     this.#shell = shell;
@@ -100,10 +101,13 @@ export class UnreportedEnds {
   /** Looks again and again while nothing follows what has been shown since the command was typed. */
   #whileQuiet(command: TrackedCommand, act: (quietMs: number) => void): void {
     const typedAt = this.#ring.offset;
+    // The shell may not have taken the command at first.
+    clearInterval(this.#look);
     const look = setInterval(() => {
       const { quietMs } = this.#screen;
       if (this.#ring.offset > typedAt && quietMs >= PROMPT_QUIET_MS) act(quietMs);
     }, LOOK_INTERVAL_MS).unref();
+    this.#look = look;
     command.ended.addEventListener('abort', () => clearInterval(look));
   }
 

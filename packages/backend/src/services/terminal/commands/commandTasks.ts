@@ -65,4 +65,8 @@ export interface RunCommandOptions {
   onFinished?: (result: TerminalCommandResult) => void;
   /** The command surely comes back to a prompt, so nobody gives it up for its silence. */
   returnsToPrompt?: boolean;
+  /** How long the command waits for a line that somebody has begun, by default half a minute. */
+  lineLimitMs?: number;
+  /** Called when the command begins to wait for that, and when it no longer does. */
+  onBegunLine?: (isAwaited: boolean) => void;
 }

@@ -59,7 +59,7 @@ for (const [name, program, begin] of PLACES) {
       await run('clear');
       await type('touch unsent; ', /touch unsent; *(\n|$)/);
       leave();
-      assert.match(await refusal('echo agent'), /without pressing Enter: "touch unsent;"/);
+      assert.match(await refusal('echo agent'), /somebody has begun: "touch unsent;"/);
       assert.ok(!existsSync(join(home, 'unsent')));
     });
   }

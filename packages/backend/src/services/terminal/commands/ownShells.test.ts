@@ -133,7 +133,7 @@ async function leaveHalfLines(
   // ble.sh draws it letter by letter.
   await sleep(200);
   leave();
-  assert.match(await refusal('echo agent'), /without pressing Enter: "echo '\[/);
+  assert.match(await refusal('echo agent'), /somebody has begun: "echo '\[/);
   type(`${rest}\r`);
   await shows(/^\[x\] rm keep$/m);
 
@@ -224,7 +224,7 @@ test('an old bash whose prompt takes its time shows no key of the system', {
   type('echo half');
   await shows(/vm\$ echo half$/m);
   leave();
-  assert.match(await refusal('echo agent'), /without pressing Enter/);
+  assert.match(await refusal('echo agent'), /somebody has begun/);
   type('\r');
   await shows(/^half\nstatus\nvm\$ *$/m);
   assert.doesNotMatch(service.getBufferDelta('tab', 0), /5747/);
@@ -267,7 +267,7 @@ test('where a ble.sh lacks what takes a begun line, that is left alone', async (
   await until(() => screen().includes('_____'));
   await type('rm ', /vm\$ rm *$/m);
   leave();
-  assert.match(await refusal('ls work'), /without pressing Enter: "rm *"/);
+  assert.match(await refusal('ls work'), /somebody has begun: "rm *"/);
   await type('other\r', /^vm\$ rm other\nvm\$ *$/m);
   assert.deepEqual(await run('ls'), ['work', 0]);
 });

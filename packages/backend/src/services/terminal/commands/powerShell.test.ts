@@ -65,13 +65,13 @@ for (const { title, ...place } of PLACES) {
     assert.deepEqual(await run('cd /'), ['', 0]);
     await type('Write-Output victim-d\x1b[D', /victim-d *$/m);
     leave();
-    assert.match(await refusal('"agent"'), /without pressing Enter: "Write-Output victim-/);
+    assert.match(await refusal('"agent"'), /somebody has begun: "Write-Output victim-/);
     await type('save\r', /^victim-saved$/m);
 
     await type('foreach ($i in 1..2) {\r', /^>> *$/m);
     await type('"in $i"', /^>> "in \$i" *$/m);
     leave();
-    assert.match(await refusal('"one"\n"two"'), /without pressing Enter/);
+    assert.match(await refusal('"one"\n"two"'), /somebody has begun/);
     await type('}\r', /^in 1 *\nin 2 *$/m);
 
     await type('Read-Host "Delete all? (y/n)"\r', /^Delete all\? \(y\/n\): *$/m);
@@ -121,7 +121,7 @@ for (const { title, ...place } of PLACES) {
     assert.deepEqual(await run('"one"\n"two"'), ['one\ntwo', 0]);
     await type('"begun"\x1b', /"begun"\s*$/);
     leave();
-    assert.match(await refusal('"agent"'), /without pressing Enter/);
+    assert.match(await refusal('"agent"'), /somebody has begun/);
   });
 }
 

@@ -8,6 +8,7 @@ import { lacks } from '@tovrel/testing/lacks.ts';
 import { OTHER_BASHES, openShellTab, type ShellPlace, until } from '@tovrel/testing/openShellTab.ts';
 import { ScriptedBackend } from '@tovrel/testing/ScriptedBackend.ts';
 import { OSC_LINE_PREFIX, OSC_PRECMD_PREFIX, OSC_PREEXEC_PREFIX } from '../shell/shellIntegrationMarkers.ts';
+import type { RunCommandOptions } from './commandTasks.ts';
 import { LINE_KEYS } from './lineKeys.ts';
 
 const { ask, begin } = LINE_KEYS.sh;
@@ -98,8 +99,8 @@ async function openTab(t: TestContext) {
   await service.createTerminal({ ...device, ...size, id: 'tab', title: 'tab' });
   const shell = new ReportingShell((text) => setImmediate(() => backend.session.print(text)));
   t.mock.method(backend, 'write', (_ptyId: string, keys: string) => shell.write(keys));
-  const run = async (command: string) => {
-    const { stdoutDelta, exitCode } = await service.runCommandAndWait('tab', command);
+  const run = async (command: string, options?: RunCommandOptions) => {
+    const { stdoutDelta, exitCode } = await service.runCommandAndWait('tab', command, options);
     return [stdoutDelta, exitCode];
   };
   const print = (text: string) => backend.session.print(text);
@@ -161,7 +162,7 @@ test('a command does not wait for the hour that the clock was set back since som
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   type('rm -r ');
   t.mock.timers.setTime(Date.now() - 3_600_000);
-  await assert.rejects(run('make'), /without pressing Enter/);
+  await assert.rejects(run('make', { lineLimitMs: 0 }), /somebody has begun/);
 });
 
 test('a line that was typed before the first prompt does not lend a command its exit code', async (t) => {
@@ -197,14 +198,8 @@ for (const hasLineKeys of [true, false]) {
     shell.hasLineKeys = hasLineKeys;
     shell.prompt(0);
     await turns();
-    t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
     type('rm -r ');
-    const refused = assert.rejects(run('make'), /without pressing Enter/);
-    for (let seconds = 0; seconds < 20; seconds++) {
-      await turns();
-      t.mock.timers.tick(1000);
-    }
-    await refused;
+    await assert.rejects(run('make', { lineLimitMs: 0 }), /somebody has begun/);
     type('build\r');
     assert.deepEqual(shell.ran, ['rm -r build']);
   });
@@ -290,7 +285,7 @@ test('a command never joins what the shell has put on the line by itself', async
   shell.prompt(0);
   await run('true');
   shell.write('rm -r ');
-  await assert.rejects(run('make'), /without pressing Enter/);
+  await assert.rejects(run('make', { lineLimitMs: 0 }), /somebody has begun/);
   type('build\r');
   assert.deepEqual(await run('ls'), ['Makefile', 0]);
   assert.deepEqual(shell.ran, ['true', 'rm -r build', 'ls']);
@@ -317,18 +312,22 @@ for (const [name, place] of Object.entries(SHELLS)) {
     skip: name !== 'busybox ash' && lacks(place.shell),
   }, async (t) => {
     const leave = async (isRemote: boolean) => {
-      const { service, home, run, refusal, type, leave } = await openShellTab(t, { ...place, isRemote });
+      const tab = await openShellTab(t, { ...place, isRemote });
+      const { service, home, run, refusal, type, leave, screen } = tab;
       await run('cd');
       for (const [begun, keys, shown] of BEGUN) {
         await type(keys, shown);
         leave();
         const answer = await refusal('echo agent');
-        assert.match(answer, /^agent,|without pressing Enter: ".*touch unsent|rest of a command/, begun);
+        assert.match(answer, /^agent,|somebody has begun: ".*touch unsent/, begun);
         const files = readdirSync(home).filter((file) => /unsent|agent|open/.test(file));
         assert.deepEqual(files, [], begun);
-        // fish drops one that comes while it still answers.
-        await sleep(50);
-        service.write('tab', '\x03');
+        // fish drops one that comes while it still draws.
+        await until(async () => {
+          service.write('tab', '\x03');
+          await sleep(200);
+          return !/(?:unsent|open).*$/.test(screen().trimEnd());
+        });
         assert.equal((await run('echo next'))[0], 'next', begun);
       }
     };
@@ -346,7 +345,7 @@ test('dash: a command never joins what is left of a text that was typed ahead of
     for (const part of keys) await type(part, /./);
     await type('', shown);
     leave();
-    assert.match(await refusal('echo agent'), /without pressing Enter/, name);
+    assert.match(await refusal('echo agent'), /somebody has begun/, name);
     assert.deepEqual(
       readdirSync(home).filter((file) => /unsent/.test(file)),
       [],
@@ -367,14 +366,14 @@ for (const shell of ['bash', 'zsh', ...OTHER_BASHES.slice(1)]) {
     service.write('tab', "echo 'one\r");
     const answer = refusal('echo agent');
     writeFileSync(join(home, 'go'), '');
-    assert.match(await answer, /rest of a command/);
+    assert.match(await answer, /somebody has begun/);
     service.write('tab', "two'\r");
     await until(() => /^one\ntwo\nvm\$/m.test(screen()));
 
     service.write('tab', 'sleep 0.5\r');
     await until(() => /sleep 0.5\n/.test(screen()));
     service.write('tab', "echo 'three\r");
-    assert.match(await refusal('echo agent'), /rest of a command/);
+    assert.match(await refusal('echo agent'), /somebody has begun/);
     service.write('tab', "four'\r");
     await until(() => /^three\nfour\nvm\$/m.test(screen()));
     assert.deepEqual(await run('echo agent; (exit 3)'), ['agent', 3]);
@@ -389,11 +388,11 @@ for (const shell of ['fish', 'fish4']) {
     await run('true');
     await type("echo 'one\r", /'one\n/);
     leave();
-    assert.match(await refusal('echo agent'), /without pressing Enter/);
+    assert.match(await refusal('echo agent'), /somebody has begun/);
     await type("two'\r", /^one\ntwo\n/m);
     await type("echo 'ü[]'\x1b[D\x1b[D", /'ü\[\]'/);
     leave();
-    assert.match(await refusal('echo agent'), /without pressing Enter/);
+    assert.match(await refusal('echo agent'), /somebody has begun/);
     await type('äx\r', /^ü\[äx\]$/m);
     service.write('tab', "exec env PS1='me@vm:~$ ' bash-4.2 --norc\r");
     await type('', /^me@vm:~\$ *$/m);

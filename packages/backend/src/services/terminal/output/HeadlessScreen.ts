@@ -259,6 +259,10 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     return this.isAlternate ? withoutOtherPane(text) : text;
   }
 
+  get textBehindCursor(): string {
+    return this.textBetween(this.cursorLine, this.cursorLine).slice(this.cursorColumn);
+  }
+
   /** The text that ends at the cursor or, as that of some pagers, begins there. */
   get textAtCursor(): string {
     return this.textBeforeCursor || this.textBetween(this.cursorLine, this.cursorLine);

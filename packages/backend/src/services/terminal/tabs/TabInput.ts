@@ -3,7 +3,6 @@ import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { TabCommands } from '../commands/TabCommands.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
-import { type BegunLine, typeOn } from './BegunLine.ts';
 import { canWrite } from './tabReadiness.ts';
 
 /** What may wait for a connecting tab, in UTF-16 code units; nobody types more than that ahead. */
@@ -12,14 +11,9 @@ const MAX_HELD_LENGTH = 262_144;
 /** Who pauses for so long has seen where a line went, and begins a new one. */
 const TYPING_PAUSE_MS = 1000;
 
-/** How long an interrupt waits at most for a shell that takes a command. */
+/** How long an interrupt waits at most for a shell that takes a command, and then for the first program to start. */
 const INTERRUPT_LIMIT_MS = 2000;
-const UP_TO_INTERRUPT = /^[^\x03]*\x03+/;
-/**
- * How long a shell is busy with what it has been sent. An interrupt that comes while it starts a program may reach neither,
- * and what follows an interrupt sooner may be read before that, as a part of the old line.
- */
-const BUSY_MS = 50;
+const PROGRAM_START_MS = 50;
 
 /** How long the emulator of a remote client may take to give the same answer as ours, and how many it may be behind. */
 const REPEATED_WITHIN_MS = 10_000;
@@ -34,11 +28,10 @@ export class TabInput {
   #held: string[] = [];
   #heldLength = 0;
   #isPaused = false;
-  /** Whether an interrupt waits until the shell has taken a command, or what follows it for the prompt. */
-  #isWaiting = false;
+  /** Whether an interrupt waits until the shell has taken a command. */
+  #holdsInterrupt = false;
   /** Whether what was typed last began a line at a prompt. */
   hasBegunLine = false;
-  #typedKeys = '';
   /** When the latest part of an unfinished line came to nothing because the connection was lost. */
   #lineLostAtMs = Number.NEGATIVE_INFINITY;
   /** The latest answers to programs, the oldest first. */
@@ -54,15 +47,6 @@ export class TabInput {
     this.#backend = backend;
     this.#commands = commands;
     this.#events = events;
-  }
-
-  get begunLine(): BegunLine {
-    return { keys: this.#begunKeys, isContinued: this.#commands.shell.line.isContinued };
-  }
-
-  get #begunKeys(): string {
-    // The system clears a line before it types a command of its own.
-    return this.#commands.shell.line.hasPendingText ? this.#typedKeys : '';
   }
 
   write(data: string): void {
@@ -104,37 +88,25 @@ export class TabInput {
 
   /** Types at once, whatever the tab's state; between two shells, as soon as the next one is there. */
   send(data: string): void {
-    if (this.#isPaused || this.#isWaiting) {
-      this.#hold(data);
-      return;
-    }
-    // An interrupt would reach the shell in the middle of the command, and leave it waiting for the rest.
-    if (data.includes('\x03') && this.#commands.shell.state.isTakingCommand) {
-      this.#hold(data);
-      void this.#wait(this.#commands.untilTaken(INTERRUPT_LIMIT_MS), (held) => this.#type(held));
-    } else this.#type(data);
+    const isEarly = data.includes('\x03') && this.#commands.shell.state.isTakingCommand;
+    if (this.#isPaused || this.#holdsInterrupt || isEarly) this.#hold(data);
+    else this.#type(data);
+    if (isEarly && !this.#holdsInterrupt) void this.#holdInterrupt();
   }
 
   #type(data: string): void {
-    const interrupt = UP_TO_INTERRUPT.exec(data)?.[0];
-    const keys = interrupt ?? data;
-    this.#typedKeys = typeOn(this.#begunKeys, keys);
-    this.#commands.noteInput(keys);
-    this.#backend.write(this.#record.ptyId, keys);
-    if (!interrupt) return;
-    this.#hold(data.slice(interrupt.length));
-    // Meanwhile a command may have been sent, which the next interrupt must not cut.
-    void this.#wait(this.#commands.shell.own.untilPrompt(), (held) => this.send(held));
+    this.#commands.noteInput(data);
+    this.#backend.write(this.#record.ptyId, data);
   }
 
-  async #wait(free: Promise<void>, pass: (held: string) => void): Promise<void> {
-    this.#isWaiting = true;
-    await free;
-    await sleep(BUSY_MS, undefined, { ref: false });
-    this.#isWaiting = false;
-    if (this.#isPaused || !canWrite(this.#record)) return;
-    const held = this.#takeHeld();
-    if (held) pass(held);
+  /** An interrupt would reach the shell in the middle of the command, and leave it waiting for the rest. */
+  async #holdInterrupt(): Promise<void> {
+    this.#holdsInterrupt = true;
+    await this.#commands.untilTaken(INTERRUPT_LIMIT_MS);
+    // While the shell starts the first program, it may reach neither.
+    await sleep(PROGRAM_START_MS, undefined, { ref: false });
+    this.#holdsInterrupt = false;
+    if (!this.#isPaused) this.release();
   }
 
   /** Once too much waits, all of it goes, and what follows too: the rest of a command line is another command. */
@@ -153,14 +125,9 @@ export class TabInput {
   release(): void {
     this.#isPaused = false;
     if (!canWrite(this.#record)) return;
-    const held = this.#takeHeld();
-    if (held) this.send(held);
-  }
-
-  #takeHeld(): string {
     const held = this.#held.join('');
     this.discard();
-    return held;
+    if (held) this.#type(held);
   }
 
   /** Drops what was held. */

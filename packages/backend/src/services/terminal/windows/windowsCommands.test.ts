@@ -115,7 +115,7 @@ test('the Enter that asks for a prompt runs no line that somebody has begun', as
   const { service } = await openTab(shell);
   service.write('tab', 'del *');
   shell.session.print('del *');
-  await assert.rejects(service.runCommandAndWait('tab', 'dir'), /without pressing Enter: "del \*"/);
+  await assert.rejects(service.runCommandAndWait('tab', 'dir'), /somebody has begun: "del \*"/);
   assert.deepEqual([shell.ran, shell.written], [[], ['del *']]);
   service.kill('tab');
 });

@@ -51,6 +51,13 @@ export class CommandReport {
     sendEvent(sessionId, { type: 'command_started', ...this.#command, isNowait: this.#isNowait });
   }
 
+  /** Shows whether it waits for a line that somebody has begun in the tab. */
+  readonly showWait = (isLineAwaited: boolean): void => {
+    const { sendEvent, sessionId } = this.#context;
+    const { messageId, commandId } = this.#command;
+    sendEvent(sessionId, { type: 'command_waits', messageId, commandId, isLineAwaited });
+  };
+
   /** What the model must know of the shell to read the command's answer. */
   note(): string {
     return this.#noteNewShell() + noteCommandPlace(this.#tab);

@@ -1,5 +1,5 @@
 import { recallsHistory } from '../../../../util/text/recallsHistory.ts';
-import type { BegunLine } from '../../../terminal/tabs/BegunLine.ts';
+import type { BegunLine } from '../../../terminal/commands/CommandLine.ts';
 import { C0_NAME_BY_CHAR, CONTROL_CHARACTERS } from '../../catalogue/controlCharacters.ts';
 
 /** What keys mean that are typed behind a line that may have been begun before. */
