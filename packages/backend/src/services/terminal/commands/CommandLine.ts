@@ -26,7 +26,7 @@ const ESCAPE = /\x1b(?![[O])/;
 const ESCAPED_RETURN = /(?<!\\)\\[\r\n]$/;
 
 /** Whoever is typing a line goes on with it sooner, and would type the rest into the command that took its place. */
-const TYPING_PAUSE_MS = 2000;
+const LINE_PAUSE_MS = 2000;
 
 /** What follows an interrupt sooner may be read before that. */
 const INTERRUPT_PAUSE_MS = 50;
@@ -193,7 +193,7 @@ export class CommandLine {
     const { begunKeys } = this;
     // A slow shell has yet to show the rest of what was typed ahead.
     const isWhole = EDITING_KEY.test(begunKeys) || !begunKeys.startsWith(shown);
-    return (isWhole && shown) || begunKeys || this.#command.trim();
+    return (isWhole && shown) || (begunKeys || this.#command).trim();
   }
 
   /** Whether the text before the cursor ends as a shell's prompt does. */
@@ -254,7 +254,7 @@ export class CommandLine {
 
   /** How long it takes at least until whoever is in the middle of a line has paused. */
   get pausesInMs(): number {
-    if (this.hasPendingText) return leftOf(TYPING_PAUSE_MS, this.#typedAtMs);
+    if (this.hasPendingText) return leftOf(LINE_PAUSE_MS, this.#typedAtMs);
     return this.isCancelled ? leftOf(INTERRUPT_PAUSE_MS, this.#typedAtMs) : 0;
   }
 

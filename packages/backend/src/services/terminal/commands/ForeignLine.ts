@@ -11,7 +11,7 @@ import type { TrackedCommand } from './TrackedCommand.ts';
 import { type TypedCommand, typeCommand, typeForCsh, typeForPowerShell } from './typedCommand.ts';
 
 /** How long a command waits for a prompt that may never come. */
-const PROMPT_LIMIT_MS = 500;
+const DOUBTFUL_PROMPT_LIMIT_MS = 500;
 /** The same where one is expected: a command typed before its prompt has nothing to tell its end by. */
 const EXPECTED_PROMPT_LIMIT_MS = 5000;
 /** How long a prompt may take to come that is drawn in several parts. */
@@ -91,13 +91,13 @@ export class ForeignLine {
     if (!line.mayReadReport || screen.isEditingLine || line.prompt === undefined) return;
     for (let letter = 0; letter < MAX_LOST_LETTERS && isAlone() && !signal.aborted; letter++) {
       this.#tab.write(' ');
-      await screen.until(() => !isAlone(), PROMPT_LIMIT_MS, signal);
+      await screen.until(() => !isAlone(), DOUBTFUL_PROMPT_LIMIT_MS, signal);
     }
     line.mayReadReport = false;
     // The blank harms nobody who has begun to type behind it.
     if (line.pausesInMs > 0) return;
     this.#tab.write(CUT_TO_START);
-    await screen.until(isAlone, PROMPT_LIMIT_MS, signal);
+    await screen.until(isAlone, DOUBTFUL_PROMPT_LIMIT_MS, signal);
   }
 
   /** Whether the last line that was sent stands there still, as fish leaves one that it cannot read. */
@@ -115,7 +115,7 @@ export class ForeignLine {
   /** An interrupt also ends what fish asks for its prompt, which then stays empty until something calls for another. */
   async #drawPromptAnew(signal: AbortSignal): Promise<void> {
     this.#tab.write(DRAW_ANEW);
-    await this.#tab.screen.until(() => !this.#isBelowPrompt, PROMPT_LIMIT_MS, signal);
+    await this.#tab.screen.until(() => !this.#isBelowPrompt, DOUBTFUL_PROMPT_LIMIT_MS, signal);
   }
 
   async #promptIsShown(reader: LineReader, signal: AbortSignal): Promise<void> {
@@ -156,7 +156,7 @@ export class ForeignLine {
     if (!line.mayLoseLetter || signal.aborted) return;
     const before = ring.offset;
     this.#tab.write(CUT_LINE);
-    await screen.until(() => ring.offset > before && line.isAtBashPrompt, PROMPT_LIMIT_MS, signal);
+    await screen.until(() => ring.offset > before && line.isAtBashPrompt, DOUBTFUL_PROMPT_LIMIT_MS, signal);
   }
 
   /** A program may have asked the terminal something and ended without the answer, as `cat` does with a binary file. */
@@ -165,7 +165,7 @@ export class ForeignLine {
     const holdsAnswer = () => LEFT_ANSWER.test(screen.textBeforeCursor);
     if (!line.mayHoldAnswer || line.hasPendingText || !holdsAnswer() || signal.aborted) return;
     this.#tab.write(CUT_LINE);
-    await screen.until(() => !holdsAnswer(), PROMPT_LIMIT_MS, signal);
+    await screen.until(() => !holdsAnswer(), DOUBTFUL_PROMPT_LIMIT_MS, signal);
   }
 
   /** `onNextPrompt` is called when a line editor awaits another line: it has dealt with this one. */
@@ -217,5 +217,5 @@ export class ForeignLine {
 }
 
 function promptLimitMs(isExpected: boolean): number {
-  return isExpected ? EXPECTED_PROMPT_LIMIT_MS : PROMPT_LIMIT_MS;
+  return isExpected ? EXPECTED_PROMPT_LIMIT_MS : DOUBTFUL_PROMPT_LIMIT_MS;
 }

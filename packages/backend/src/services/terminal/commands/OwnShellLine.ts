@@ -10,11 +10,11 @@ const ANSWER_LIMIT_MS = 3000;
 /** How long it may take to say that it edits a line, after which it seems to have given that up. */
 const EDITOR_LIMIT_MS = 500;
 /** How long it may take to draw its prompt, for which some run several programs. An interrupt would break that off. */
-const PROMPT_LIMIT_MS = 20_000;
+const DRAWING_LIMIT_MS = 20_000;
 /** Bash says that it edits a line before it shows the prompt, and clears that when it answers a line key. */
-const PROMPT_TEXT_MS = 100;
+const REDRAW_MS = 100;
 /** The same for a ble.sh without line keys, which takes its time. The terminal would show what is typed before. */
-const SLOW_PROMPT_TEXT_MS = 3000;
+const SLOW_REDRAW_MS = 3000;
 /** How long a prompt without a report stands until nothing more seems to follow. */
 const REST_MS = 1000;
 const MAX_QUESTIONS = 4;
@@ -60,8 +60,8 @@ export class OwnShellLine {
     await this.#readsAhead(signal);
     const isBegun = line.isShown || (this.#hasKeys && (await this.#saysLineIsBegun(signal)));
     const isFree = !isBegun && (this.#hasKeys || (!line.hasPendingText && (await this.#comesToRest(signal))));
-    const promptTextMs = this.#hasKeys ? PROMPT_TEXT_MS : SLOW_PROMPT_TEXT_MS;
-    await screen.until(() => screen.cursorColumn > 0, promptTextMs, signal);
+    const redrawMs = this.#hasKeys ? REDRAW_MS : SLOW_REDRAW_MS;
+    await screen.until(() => screen.cursorColumn > 0, redrawMs, signal);
     if (!isFree && !signal.aborted) throw new BegunLineStands(line.begunText);
   }
 
@@ -100,7 +100,7 @@ export class OwnShellLine {
   async #comesToRest(signal: AbortSignal): Promise<boolean> {
     const { state, line, screen } = this.#tab;
     const isAtRest = () => !state.holdsLine || (line.isAtShellPrompt && screen.quietMs > REST_MS);
-    for (let waitedMs = 0; !isAtRest() && waitedMs < PROMPT_LIMIT_MS && !signal.aborted; waitedMs += REST_MS)
+    for (let waitedMs = 0; !isAtRest() && waitedMs < DRAWING_LIMIT_MS && !signal.aborted; waitedMs += REST_MS)
       await screen.until(() => !state.holdsLine, REST_MS, signal);
     return isAtRest();
   }
@@ -156,18 +156,18 @@ export class OwnShellLine {
     const isCutOff = state.language === 'fish' && line.isCancelled;
     const isRead = () => screen.isEditingLine || state.readsKeys || state.isRunning || isCutOff;
     if (state.language === 'powershell' && this.#hasKeys) {
-      await screen.until(isRead, PROMPT_LIMIT_MS, signal);
+      await screen.until(isRead, DRAWING_LIMIT_MS, signal);
     } else if (screen.signs.hasLineEditor) {
       await screen.until(isRead, EDITOR_LIMIT_MS, signal);
       await screen.until(
         () => isRead() || (!line.hasPendingText && line.isAtShellPrompt),
-        PROMPT_LIMIT_MS,
+        DRAWING_LIMIT_MS,
         signal,
       );
     } else {
       await screen.until(() => isRead() || line.isAtShellPrompt, EDITOR_LIMIT_MS, signal);
       const isShown = () => PROMPT_OR_BEGUN_LINE.test(plainText(ring.contentFrom(state.promptOffset)));
-      await screen.until(() => isRead() || isShown(), PROMPT_LIMIT_MS, signal);
+      await screen.until(() => isRead() || isShown(), DRAWING_LIMIT_MS, signal);
     }
   }
 

@@ -19,7 +19,7 @@ const SHORT_SEQUENCE = /\x1b(?:[()][\dA-B]|[c=>78DEHM]|\[[>=!][\d;]*[a-z])/g;
  * Where the terminal echoes and not the shell, it may be lines ahead of the shell, whose prompts for them then stand in
  * the middle of others or after all.
  */
-export const CONTINUATION_PROMPT = '> ';
+export const SECOND_PROMPT = '> ';
 
 export interface CommandOutput {
   output: string;
@@ -75,7 +75,7 @@ export function stripEchoedCommand(output: string, command: string): string {
   const rest = lines.slice(echoed).join('\n').trimEnd();
   const prompts = counts.length - 1 + countPrompts(typedLines.slice(1, counts.length));
   const latePrompts = prompts - countPrompts(lines.slice(counts[0], echoed));
-  const shownLate = CONTINUATION_PROMPT.repeat(Math.max(0, latePrompts));
+  const shownLate = SECOND_PROMPT.repeat(Math.max(0, latePrompts));
   return rest.startsWith(shownLate) ? rest.slice(shownLate.length) : rest;
 }
 
@@ -85,7 +85,7 @@ export function stripEchoedCommand(output: string, command: string): string {
  */
 function findLastEcho(lines: readonly string[], first: number, typed: string): number {
   for (let line = first; line < lines.length; line++) {
-    const count = lines[line]!.includes(CONTINUATION_PROMPT) ? countEchoLines(lines, line, typed) : 0;
+    const count = lines[line]!.includes(SECOND_PROMPT) ? countEchoLines(lines, line, typed) : 0;
     if (count > 0) return line + count;
   }
   return first;
@@ -105,7 +105,7 @@ export function findEcho(lines: readonly string[], typedLines: readonly string[]
 }
 
 function countPrompts(lines: readonly string[]): number {
-  return lines.join('\n').split(CONTINUATION_PROMPT).length - 1;
+  return lines.join('\n').split(SECOND_PROMPT).length - 1;
 }
 
 /**
@@ -127,7 +127,7 @@ function countEchoLines(lines: readonly string[], first: number, line: string): 
 
 function comparable(text: string): string {
   return text
-    .replaceAll(CONTINUATION_PROMPT, '')
+    .replaceAll(SECOND_PROMPT, '')
     .replace(/\s/g, '')
     .replace(/\P{ASCII}/gu, '?');
 }

@@ -1,8 +1,8 @@
 import type { PaneText } from '../output/pane.ts';
 import {
-  CONTINUATION_PROMPT,
   type CommandOutput,
   findEcho,
+  SECOND_PROMPT,
   stripEchoedCommand,
   wholeOutput,
 } from './commandOutput.ts';
@@ -29,7 +29,7 @@ export function readPaintedOutput(
   const isBelowEcho = left >= 0 && findEcho(below, typed).length === typed.length;
   const output = stripEchoedCommand(below.join('\n'), isBelowEcho ? command : '');
   // With it may have gone some of the prompts for further lines, the rest of which follow it then.
-  const isMixed = left > 0 && output.startsWith(CONTINUATION_PROMPT);
+  const isMixed = left > 0 && output.startsWith(SECOND_PROMPT);
   const isWhole = isBelowEcho && !isMixed && output.split('\n').every((line) => widthOf(line) < width);
   return isWhole ? wholeOutput(output) : { output, captureStatus: 'partial' };
 

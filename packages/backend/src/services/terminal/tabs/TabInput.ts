@@ -9,7 +9,7 @@ import { canWrite } from './tabReadiness.ts';
 const MAX_HELD_LENGTH = 262_144;
 
 /** Who pauses for so long has seen where a line went, and begins a new one. */
-const TYPING_PAUSE_MS = 1000;
+const LOSS_SEEN_MS = 1000;
 
 /** How long an interrupt waits at most for a shell that takes a command, and then for the first program to start. */
 const INTERRUPT_LIMIT_MS = 2000;
@@ -54,7 +54,7 @@ export class TabInput {
     // A tab may connect again in the middle of a line, whose rest would be another command in the new shell.
     // What a terminal sends by itself, such as that it has the focus, is no part of any line.
     const isTyped = !data.startsWith('\x1b');
-    const isRestOfLostLine = isTyped && Date.now() - this.#lineLostAtMs < TYPING_PAUSE_MS;
+    const isRestOfLostLine = isTyped && Date.now() - this.#lineLostAtMs < LOSS_SEEN_MS;
     this.hasBegunLine = !isRestOfLostLine && this.#heldLength === 0 && this.#commands.shell.awaitsLine;
     if (this.#record.runtimeState === 'exited' || isRestOfLostLine) {
       if (isTyped) this.#lineLostAtMs = /[\r\n\x03]$/.test(data) ? Number.NEGATIVE_INFINITY : Date.now();
