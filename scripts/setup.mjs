@@ -21,6 +21,7 @@ const TEST_PROGRAMS = {
   openssl: 'openssl',
   prlimit: 'util-linux',
   puttygen: 'putty-tools',
+  python3: 'python3',
   prometheus: 'prometheus',
   promtool: 'prometheus',
   ps: 'procps',

@@ -201,7 +201,7 @@ test('input for a connecting tab arrives in order once it is ready, or not at al
   sshBackend.state = 'ready';
   sshBackend.session.print('$ ');
   service.write('a', 'ls\n');
-  assert.deepEqual(sshBackend.written, ['rm -rf /tmp/x\n', 'ls\n']);
+  assert.deepEqual(sshBackend.written, ['rm -rf /tmp/x\r', 'ls\r']);
 
   sshBackend.state = 'initializing';
   await service.createTerminal(ssh('b'));
@@ -383,7 +383,7 @@ test('a line that a lost connection has cut does not go on in the next shell', a
   sshBackend.session.print('$ ');
   service.write('a', '*\n');
   service.write('a', 'ls\n');
-  assert.deepEqual(sshBackend.written.splice(0), ['cd /srv/old ', 'ls\n']);
+  assert.deepEqual(sshBackend.written.splice(0), ['cd /srv/old ', 'ls\r']);
 
   for (const [lost, pauseMs] of [
     ['hello?', 1000],
@@ -396,7 +396,7 @@ test('a line that a lost connection has cut does not go on in the next shell', a
     t.mock.timers.tick(pauseMs);
     service.write('a', 'pwd\n');
     sshBackend.session.print('$ ');
-    assert.deepEqual(sshBackend.written.splice(0), ['pwd\n'], `after ${JSON.stringify(lost)}`);
+    assert.deepEqual(sshBackend.written.splice(0), ['pwd\r'], `after ${JSON.stringify(lost)}`);
   }
 });
 

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError, waitWithSignal } from '../../../util/async/abort.ts';
 import { matchGatedMutation } from '../../learning/gatedMutations.ts';
+import { withReturns } from '../../terminal/typeText.ts';
 import { C0_CHAR_BY_NAME } from '../catalogue/controlCharacters.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { formatCommandOutputSlice } from './commands/commandOutput.ts';
@@ -275,8 +276,7 @@ export async function writeStdin(
   const tab = find(args.tabIdOrName);
   if (typeof tab === 'string') return answer(tab);
   ({ place } = await placeCommands(context, tab));
-  // Enter is a carriage return. By a line feed PowerShell on Windows begins another line, and editors go down one.
-  const keys = sequence.map((item) => C0_CHAR_BY_NAME.get(item) ?? item.replaceAll(/\r?\n/g, '\r'));
+  const keys = sequence.map((item) => C0_CHAR_BY_NAME.get(item) ?? withReturns(item));
   const policy = await checkTypedKeys(keys.join(''), tab, context);
   abortIfNeeded(signal);
   if (!policy.allowed) return answer(policy.message);

@@ -171,12 +171,9 @@ export class ForeignLine {
   /** `onNextPrompt` is called when a line editor awaits another line: it has dealt with this one. */
   type(command: TrackedCommand, reader: LineReader, onNextPrompt: (exitCode?: number) => void): void {
     const { screen, line } = this.#tab;
-    const prompt = screen.lineBeforeCursor;
     const { keys, wireCommand } = this.#typed(command.task.command);
-    // There a line feed is another key than Enter.
-    const sendsReturn = WINDOWS_PROMPT.test(prompt);
     const capture = screen.signs.captureNextLine(onNextPrompt);
-    if (sendsReturn) capture.awaitsPainting(wireCommand);
+    if (WINDOWS_PROMPT.test(screen.lineBeforeCursor)) capture.awaitsPainting(wireCommand);
     command.typed(reader, wireCommand, capture, screen.signs.isAtMarkedPrompt);
     command.followsInterrupt = line.mayLoseLetter;
     this.#isTried = true;
@@ -184,8 +181,7 @@ export class ForeignLine {
     line.commandTyped();
     if (reader === 'line editor') screen.signs.noteInput('\n');
     else screen.signs.lineIsSent();
-    const typed = `${command.followsInterrupt ? ' ' : ''}${keys}\n`;
-    this.#tab.write(sendsReturn ? typed.replaceAll('\n', '\r') : typed);
+    this.#tab.write(`${command.followsInterrupt ? ' ' : ''}${keys}\r`);
   }
 
   #typed(command: string): TypedCommand {

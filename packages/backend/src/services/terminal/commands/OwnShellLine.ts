@@ -126,7 +126,7 @@ export class OwnShellLine {
     }
     line.commandTyped();
     state.commandSent();
-    this.#tab.write(keys ?? SPARE_KEY + typed.keys);
+    this.#tab.write(keys ?? `${SPARE_KEY}${typed.keys}\r`);
   }
 
   /** The command as it goes to a shell that answers no line keys. */
@@ -134,14 +134,13 @@ export class OwnShellLine {
     const { state, screen } = this.#tab;
     if (state.language === 'powershell') {
       const typed = typeForPowerShell(command);
-      return { wireCommand: this.#hasKeys ? command : typed.wireCommand, keys: `${typed.keys}\r` };
+      return { ...typed, wireCommand: this.#hasKeys ? command : typed.wireCommand };
     }
-    const { wireCommand, keys } = typeCommand(command, {
+    return typeCommand(command, {
       takesPaste: screen.isEditingLine,
       isPosixShell: state.language === 'sh',
       isShellPrompt: true,
     });
-    return { wireCommand, keys: `${keys}\n` };
   }
 
   #withSpareKey(key: string): string {

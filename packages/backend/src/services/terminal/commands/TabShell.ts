@@ -2,9 +2,9 @@ import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import { nameTypedProgram } from '../shell/nameTypedProgram.ts';
-import { withoutPrompt } from '../shell/prompts.ts';
 import type { ShellActivity } from '../shellActivity.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
+import { typeText } from '../typeText.ts';
 import { CommandLine } from './CommandLine.ts';
 import type { RunCommandOptions } from './commandTasks.ts';
 import { ForeignLine } from './ForeignLine.ts';
@@ -55,7 +55,7 @@ export class TabShell {
     ring: RingBufferView,
   ) {
     this.line = new CommandLine(screen, this.state, ring);
-    const write = (keys: string) => backend.write(record.ptyId, keys);
+    const write = (keys: string) => typeText(backend, record.ptyId, keys);
     this.#tab = { record, backend, screen, ring, state: this.state, line: this.line, write };
     this.own = new OwnShellLine(this.#tab);
     this.foreign = new ForeignLine(this.#tab);

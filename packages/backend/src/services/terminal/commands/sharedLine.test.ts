@@ -184,7 +184,7 @@ test('a command waits for the prompt of a shell within the shell, which alone te
   type('tmux\r');
   await turns();
   t.mock.method(shell, 'write', (keys: string) => {
-    if (keys === 'date\n') setImmediate(() => print('date\r\ntoday\r\n$ '));
+    if (keys === 'date\r') setImmediate(() => print('date\r\ntoday\r\n$ '));
   });
   const result = run('date');
   await turns();
@@ -252,7 +252,7 @@ test('a command does not wait for the line editor that a plain shell within the 
     await turns();
     t.mock.timers.tick(100);
   }
-  assert.deepEqual(typed, ['date\n']);
+  assert.deepEqual(typed, ['date\r']);
 });
 
 test('a command that was cancelled before it began has not succeeded', async (t) => {

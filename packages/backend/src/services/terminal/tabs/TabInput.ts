@@ -3,6 +3,7 @@ import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { TabCommands } from '../commands/TabCommands.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
+import { typeText } from '../typeText.ts';
 import { canWrite } from './tabReadiness.ts';
 
 /** What may wait for a connecting tab, in UTF-16 code units; nobody types more than that ahead. */
@@ -96,7 +97,7 @@ export class TabInput {
 
   #type(data: string): void {
     this.#commands.noteInput(data);
-    this.#backend.write(this.#record.ptyId, data);
+    typeText(this.#backend, this.#record.ptyId, data);
   }
 
   /** An interrupt would reach the shell in the middle of the command, and leave it waiting for the rest. */
