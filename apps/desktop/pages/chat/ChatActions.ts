@@ -143,7 +143,6 @@ export class ChatActions {
     this.isRollingBack = true;
     await succeeds('Failed to rollback message:', async () => {
       await korvash.agent.rollbackToMessage(sessionId, backendMessageId);
-      this.#store.chat.rollbackToMessage(sessionId, backendMessageId);
       this.#belongings.prependDraft(sessionId, { text: content, images: metadata?.inputImages ?? [] });
     });
     this.closeRollback();

@@ -147,12 +147,6 @@ export class ChatStore {
     this.activeSession?.replaceMessages([]);
   }
 
-  /** Cuts the window's transcript after the host has accepted a rollback. */
-  rollbackToMessage(sessionId: string, backendMessageId: string): void {
-    const session = this.getSessionById(sessionId);
-    if (session?.truncateAt(backendMessageId)) session.isThinking = false;
-  }
-
   /** The host pushes the updates of all sessions; those of a session that is not open here are dropped. */
   handleUiUpdate(update: UiUpdateAction): void {
     const isMeant = ({ id }: UiChatSession) => id === update.sessionId;

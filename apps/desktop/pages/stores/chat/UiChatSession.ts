@@ -146,7 +146,7 @@ export class UiChatSession {
         this.setRunState(false, null);
         break;
       case 'ROLLBACK':
-        this.truncateAt(update.messageId);
+        this.#cutAt(update.messageId);
         this.setRunState(false, null);
         break;
     }
@@ -189,19 +189,6 @@ export class UiChatSession {
     this.renderListVersion++;
   }
 
-  /** Removes the first message with this backend id and all after it; false when none carries the id. */
-  truncateAt(backendMessageId: string): boolean {
-    const index = this.#peekAll().findIndex((message) => message.backendMessageId === backendMessageId);
-    if (index === -1) {
-      // It stands before all that is held.
-      if (this.earlierCount > 0) this.replaceMessages([]);
-      return false;
-    }
-    this.title = titleAfterCut(this.title, this.#peekAll(), index);
-    this.replaceMessages(normalizeCompactionBoundaryMarkers(this.#peekAll().slice(0, index)));
-    return true;
-  }
-
   replaceMessages(messages: readonly UiMessage[]): void {
     this.messagesById.replaceAll(messages);
     this.messageIds = Array.from(this.messagesById.keys());
@@ -211,6 +198,19 @@ export class UiChatSession {
   #holdEnd({ messages, earlierCount }: TranscriptPart): void {
     this.earlierCount = earlierCount;
     this.replaceMessages(messages);
+  }
+
+  /** Removes the first message with this backend id and all after it. */
+  #cutAt(backendMessageId: string): void {
+    const held = this.#peekAll();
+    const index = held.findIndex((message) => message.backendMessageId === backendMessageId);
+    if (index >= 0) {
+      this.title = titleAfterCut(this.title, held, index);
+      this.replaceMessages(normalizeCompactionBoundaryMarkers(held.slice(0, index)));
+    } else if (this.earlierCount > 0) {
+      // It stands before all that is held.
+      this.replaceMessages([]);
+    }
   }
 
   #noteSaid(id: string): void {
