@@ -18,6 +18,10 @@ function storeChats({ userDataDir }: DesktopHome): void {
   for (const [id, count] of Object.entries(COMMANDS)) {
     views.recordEvent(id, { type: 'user_input', messageId: id, content: `A ${id} one`, inputKind: 'normal' });
     for (let index = 1; index <= count; index++) {
+      if (index % 20 === 0) {
+        const question = { messageId: `${id}-ask-${index}`, content: `Look again at ${index}` };
+        views.recordEvent(id, { type: 'user_input', ...question, inputKind: 'normal' });
+      }
       const commandId = `${id}-${index}`;
       const command = { messageId: commandId, commandId, command: `log ${index}`, tabName: 'web-01' };
       views.recordEvent(id, { type: 'command_started', ...command, isNowait: false });
@@ -39,28 +43,51 @@ test('a chat of any length opens at its end and grows to its beginning, and one 
     page.evaluate(() => appStore.chat.sessions.filter(({ isRead }) => isRead).map(({ title }) => title));
   assert.deepEqual(await read(), ['A huge one']);
 
-  // What stands before the end comes while the user reads, and moves nothing.
-  const open = await page.evaluateHandle(() => {
+  // What stands before the end comes while the user reads and searches, and moves nothing.
+  const asked = await page.evaluateHandle(() => {
     const { readTranscript } = korvash.agent;
-    const gate = Promise.withResolvers<void>();
+    const asked: (() => void)[] = [];
     korvash.agent.readTranscript = async (id, beforeId) => {
-      if (beforeId) await gate.promise;
+      if (id === 'long' && beforeId) await new Promise<void>((resolve) => asked.push(resolve));
       return readTranscript(id, beforeId);
     };
-    return gate.resolve;
+    return asked;
   });
+  const askedAgain = () => page.waitForFunction((asked) => asked.length === 1, asked);
+  const takePart = async () => {
+    await asked.evaluate((asked) => asked.pop()!());
+    await askedAgain();
+    await chat.frames();
+  };
   await chat.panel.locator('.panel-tab', { hasText: 'A long one' }).click();
+  await askedAgain();
   const seen = chat.transcript.getByText('log 190');
   await chat.transcript.getByText('log 200').waitFor();
   await chat.transcript.hover();
   while (!(await seen.isVisible())) await page.mouse.wheel(0, -300);
   await chat.frames(20);
   const place = await seen.boundingBox();
-  await open.evaluate((open) => open());
-  await page.waitForFunction(() => appStore.chat.activeSession!.earlierCount === 0);
-  await chat.frames();
+  await takePart();
   assert.deepEqual(await seen.boundingBox(), place);
+
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('again at');
+  await page.keyboard.press('Enter');
+  const result = chat.panel.getByRole('search').getByText(/^\d+\/\d+$/);
+  await result.getByText('2/7').waitFor();
+  const target = await chat.transcript.getByText('Look again at 100').boundingBox();
+  await takePart();
+  await result.getByText('5/10').waitFor();
+  assert.deepEqual(await chat.transcript.getByText('Look again at 100').boundingBox(), target);
+
+  // The beginning is the chat's, and not that of what is there already.
   await chat.button('⇤ Top').click();
+  await asked.evaluate(async (asked) => {
+    while (appStore.chat.activeSession!.earlierCount > 0) {
+      asked.pop()?.();
+      await new Promise(requestAnimationFrame);
+    }
+  });
   await chat.transcript.getByText('A long one').waitFor();
 
   model.expect('Trim it.');

@@ -62,7 +62,6 @@ export const ChatPanel = observer(function ChatPanel(panel: PanelRendererProps) 
           listRef={list}
           searchQuery={find.query}
           searchTargetMessageId={find.targetId}
-          searchTargetVersion={find.index}
           searchMatchedMessageIds={find.matchedIds}
           userNavTargetMessageId={navigation.targetId}
           userNavTargetVersion={navigation.version}

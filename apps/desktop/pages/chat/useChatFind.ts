@@ -15,20 +15,19 @@ export function useChatFind(session: UiChatSession | null, t: TranslationTable) 
   const search = useMemo(() => findInChat(texts, query), [texts, query]);
   const results = search.get();
   const matchedIds = useMemo(() => new Set(results), [results]);
-  // A step counts only in the search where it was made: a new query or session begins at its first result.
-  const [step, setStep] = useState({ search, index: 0 });
-  const wanted = step.search === search && step.index < results.length ? step.index : 0;
-  const index = results.length > 0 ? wanted : -1;
-  const move = (direction: SearchDirection) => {
-    if (index >= 0) setStep({ search, index: cycleSearchIndex(index, results.length, direction) });
-  };
+  // A new query or session begins at its first result. Of a long chat earlier ones may still come, which move nothing.
+  const [target, setTarget] = useState<{ search: typeof search; id?: string }>({ search });
+  const place = target.search === search && target.id ? results.indexOf(target.id) : -1;
+  const index = place === -1 && results.length > 0 ? 0 : place;
+  if (index !== place) setTarget({ search, id: results[index] });
+  const move = (direction: SearchDirection) =>
+    setTarget({ search, id: results[cycleSearchIndex(index, results.length, direction)] });
 
   return {
     isOpen: find.isOpen,
     onKeyDownCapture: find.onKeyDownCapture,
     query,
-    index,
-    targetId: results.at(index) ?? null,
+    targetId: results[index] ?? null,
     matchedIds,
     bar: {
       inputRef: find.inputRef,

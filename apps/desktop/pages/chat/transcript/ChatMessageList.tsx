@@ -30,10 +30,9 @@ interface ChatMessageListProps extends ChatViewProps {
   listRef: Ref<ChatMessageListHandle>;
   searchQuery: string;
   searchTargetMessageId: string | null;
-  /** A change of a version scrolls to its target again. */
-  searchTargetVersion: number;
   searchMatchedMessageIds: ReadonlySet<string>;
   userNavTargetMessageId: string | null;
+  /** A change scrolls to the target again. */
   userNavTargetVersion: number;
 }
 
@@ -55,7 +54,7 @@ export const ChatMessageList = observer(function ChatMessageList(props: ChatMess
   useImperativeHandle(props.listRef, () => viewport, [viewport]);
   useLayoutEffect(() => viewport.show(content), [viewport, content]);
   useLayoutEffect(() => viewport.update());
-  useReveal(viewport, searchTargetRowId, props.searchTargetVersion, searchQuery);
+  useReveal(viewport, searchTargetRowId, 0, searchQuery);
   useReveal(viewport, userNavTargetMessageId, props.userNavTargetVersion);
 
   return (

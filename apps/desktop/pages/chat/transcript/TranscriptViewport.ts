@@ -53,7 +53,8 @@ export class TranscriptViewport implements ChatMessageListHandle {
   #overscanFrame = 0;
   #width = 0;
   #viewHeight = 0;
-  #isFollowing = true;
+  /** Where the view stays while the transcript grows: of a long chat the beginning comes last. */
+  #keptEnd: 'top' | 'bottom' | undefined = 'bottom';
   /** Where this class last left or saw the view: any other position is the user's doing. */
   #scrollTop = 0;
   /** A row that was jumped to is held in its place until the rows around it have been measured. */
@@ -97,7 +98,7 @@ export class TranscriptViewport implements ChatMessageListHandle {
     this.#content = content;
     if (isOtherList) this.#heights.clear();
     if (isOtherSession || (content.userTailId && content.userTailId !== before?.userTailId)) {
-      this.#isFollowing = true;
+      this.#keptEnd = 'bottom';
       this.#pin = undefined;
     }
     this.update();
@@ -137,7 +138,7 @@ export class TranscriptViewport implements ChatMessageListHandle {
       if (this.#pin !== pin) return;
       this.update();
       this.#pin = undefined;
-      this.#isFollowing = this.#distanceFromBottom() < BOTTOM_AUTO_SCROLL_THRESHOLD_PX;
+      this.#keepBottomIfNear();
       this.update();
     });
   }
@@ -146,12 +147,13 @@ export class TranscriptViewport implements ChatMessageListHandle {
     this.#pin = undefined;
     this.#scroller?.scrollTo(0, 0);
     this.update();
+    this.#keptEnd ??= 'top';
   }
 
   scrollToBottom(): void {
     this.#pin = undefined;
     this.#scroller?.scrollTo(0, this.#layout.totalHeight);
-    this.#isFollowing = true;
+    this.#keptEnd = 'bottom';
     this.update();
   }
 
@@ -177,7 +179,11 @@ export class TranscriptViewport implements ChatMessageListHandle {
     const scroller = this.#scroller;
     if (!scroller?.clientHeight || scroller.scrollTop === this.#scrollTop) return;
     this.#scrollTop = scroller.scrollTop;
-    this.#isFollowing = this.#distanceFromBottom() < BOTTOM_AUTO_SCROLL_THRESHOLD_PX;
+    this.#keepBottomIfNear();
+  }
+
+  #keepBottomIfNear(): void {
+    this.#keptEnd = this.#distanceFromBottom() < BOTTOM_AUTO_SCROLL_THRESHOLD_PX ? 'bottom' : undefined;
   }
 
   /** The same layout while no row and no height has changed. Heights measured at another width are forgotten. */
@@ -204,7 +210,8 @@ export class TranscriptViewport implements ChatMessageListHandle {
     const viewHeight = this.#viewHeight;
     const index = this.#pin && this.#indexById.get(this.#pin.id);
     if (index === undefined) {
-      return this.#isFollowing && hasEndMoved ? Math.max(0, totalHeight - viewHeight) : undefined;
+      if (this.#keptEnd === 'top') return 0;
+      return this.#keptEnd && hasEndMoved ? Math.max(0, totalHeight - viewHeight) : undefined;
     }
     const { text } = this.#pin!;
     if (text === undefined) return Math.max(0, offsets[index] - USER_NAV_TOP_PADDING_PX);
