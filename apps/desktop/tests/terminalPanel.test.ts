@@ -262,6 +262,8 @@ test('a double click on the cross of a tab closes that one, and asks nothing', a
 
 test('quick clicks on the cross close tab after tab, however long the host looks for work in them', async (t) => {
   const { page } = await startDesktop(t);
+  // So narrow that the strip is scrolled, and would move as it gets shorter.
+  await page.setViewportSize({ width: 1000, height: 700 });
   const { tab } = workspaceOf(page);
   const opened = [];
   while (opened.length < 4) opened.push(await ShownTerminal.open(page));

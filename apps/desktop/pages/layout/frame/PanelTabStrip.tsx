@@ -31,6 +31,11 @@ export function PanelTabStrip(props: TabChoiceProps) {
       {...tabBarAttributes(panelId, panelKind)}
       onKeyDown={moveFocus}
       onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(deltaY, 0)}
+      // Behind a closed tab the next one comes under the pointer. A strip that gets shorter would bring another one there.
+      onMouseEnter={({ currentTarget: { style, scrollWidth } }) =>
+        style.setProperty('--kept-width', `${scrollWidth}px`)
+      }
+      onMouseLeave={({ currentTarget: { style } }) => style.removeProperty('--kept-width')}
     >
       {options.map((tab, index) => {
         const isActive = tab.value === value;
