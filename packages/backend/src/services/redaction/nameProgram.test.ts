@@ -13,7 +13,11 @@ test('a program is told by its name and by where it leads, and none of its other
       'ssh -vp 22 -oPort=23 me@web1',
     ],
     ['ssh -i key -J jump web1 -l me', 'ssh -J jump web1 -l me'],
+    ['ssh -t jump ssh -A web1 mysql -pSECRET', 'ssh jump ssh web1'],
+    ["ssh jump -t 'TOKEN=SECRET sudo -iu postgres'", 'ssh jump sudo -iu postgres'],
     ['ssh ssh://me:SECRET@web1', 'ssh ssh://me:[REDACTED:CREDENTIAL]@web1'],
+    ['/usr/bin/python3 /usr/bin/pgcli postgres://app:SECRET@db', 'pgcli'],
+    ['python3 -c "connect(\'/SECRET\')"', 'python3'],
     ['sshpass -p SECRET ssh web1', 'sshpass ssh web1'],
     ['env TOKEN=SECRET ssh web1', 'env ssh web1'],
     ['telnet console1 2001', 'telnet console1 2001'],
@@ -33,6 +37,7 @@ test('a program is told by its name and by where it leads, and none of its other
       'kubectl -n run exec web-0 -c app',
     ],
     ['kubectl create secret generic db --from-literal=key=SECRET', 'kubectl'],
+    ['virsh console web1', 'virsh console web1'],
     ['aws ssm start-session --parameters SECRET --target i-1', 'aws start-session --target i-1'],
   ];
   for (const [line, told] of cases) {

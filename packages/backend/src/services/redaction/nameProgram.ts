@@ -1,5 +1,7 @@
 import { commandName, findProgram, findVerb, type Program } from '../../command-lines/programs.ts';
 import { findInner, readCommand } from '../../command-lines/readCommand.ts';
+import { readLine } from '../../command-lines/readLine.ts';
+import { PRINTED } from '../../command-lines/unquote.ts';
 import { redactText } from './redactText.ts';
 
 /** How a program that leads to another machine, container or account is told which. */
@@ -38,7 +40,10 @@ const LEADS: [names: string, lead: Lead][] = [
       behind: IN_CONTAINER,
     },
   ],
-  ['incus limactl lxc machinectl multipass', { operands: 1, behind: /^(exec|shell)$/ }],
+  [
+    'gcloud incus limactl lxc machinectl multipass pct tsh vagrant virsh',
+    { operands: 1, behind: /^(console|enter|exec|shell|ssh)$/ },
+  ],
   ['aws', { told: /^--(profile|region|target)\b/, behind: /^start-session$/ }],
 ];
 
@@ -47,13 +52,30 @@ const LEADS: [names: string, lead: Lead][] = [
  * account, which. Any other word of it may be a password.
  */
 export function nameProgram(command: readonly string[]): string {
-  const name = commandName(command);
+  const name = commandName(withoutInterpreter(command));
+  const way = findWay(command);
+  return redactText((way[0] === name ? way : [name, ...way]).join(' '));
+}
+
+/** The programs that lead elsewhere, each with where: from `sudo ssh -t jump ssh web1` one is on web1. */
+function findWay(command: readonly string[]): string[] {
+  const words = withoutInterpreter(command);
+  const name = commandName(words);
   const lead = LEADS.find(([names]) => names.split(' ').includes(name))?.[1];
-  // As in `sudo docker exec web1 sh`.
-  const further = findInner(readCommand(command))
-    .map(({ run, isGuess }) => (isGuess || typeof run === 'string' ? '' : nameProgram(run)))
-    .find((inner) => inner.includes(' '));
-  return redactText([name, ...(lead ? tellWhere(command, lead) : []), further ?? []].flat().join(' '));
+  const further = findInner(readCommand(words))
+    .filter(({ run, isGuess }) => run !== PRINTED && !isGuess)
+    .flatMap(({ run }) =>
+      typeof run === 'string' ? readLine(run, undefined).commands.map(({ meant }) => meant) : [run],
+    )
+    .map(findWay)
+    .find(({ length }) => length > 0);
+  return [...(lead ? [name, ...tellWhere(words, lead)] : []), ...(further ?? [])];
+}
+
+/** A script goes by its own name, whatever reads it: `/usr/bin/python3 /usr/bin/pgcli` is pgcli. */
+function withoutInterpreter(command: readonly string[]): readonly string[] {
+  const { script } = readCommand(command)[0]!;
+  return script && script === command[1] ? command.slice(1) : command;
 }
 
 function tellWhere(command: readonly string[], lead: Lead): string[] {

@@ -20,11 +20,17 @@ for (const isRemote of [false, true]) {
     await type('exit\r', /exit\n.*[$#]$/);
 
     const where = `-p ${other.port} alice@${other.host}`;
-    await type(`clear; alias db='ssh -o StrictHostKeyChecking=no ${where}'\r`, /^.*[$#]$/);
-    await type('db\r', /password:$/);
-    await type(`${other.password}\r`, /password:\s+(?:.*\n)*.*[$#]$/);
-    assert.equal(await holder(), isRemote ? 'ssh' : `ssh ${where}`);
-    await type('exit\r', /closed\.\s+.*[$#]$/);
+    const login = `ssh -o StrictHostKeyChecking=no ${where}`;
+    await type(`clear; alias db='${login}'\r`, /^.*[$#]$/);
+    for (const [typed, told] of [
+      ['db', isRemote ? 'ssh' : `ssh ${where}`],
+      [login, `ssh ${where}`],
+    ]) {
+      await type(`clear; ${typed}\r`, /password:$/);
+      await type(`${other.password}\r`, /password:\s+(?:.*\n)*.*[$#]$/);
+      assert.equal(await holder(), told);
+      await type('exit\r', /closed\.\s+.*[$#]$/);
+    }
 
     await type('script -qc sh /dev/null\r', /null\s+[$#]$/);
     assert.equal(await holder(), 'script');

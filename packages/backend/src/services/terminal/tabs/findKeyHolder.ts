@@ -29,11 +29,12 @@ export async function findKeyHolder(tab: TerminalTab): Promise<KeyHolder | undef
   if (process === undefined && isStartedHere) return undefined;
   // A login shell that "su" has started does not tell whose it is; an alias does not tell what it runs.
   const name = process?.split(/[: ]/, 1)[0] ?? '';
-  const running = (process && backend.getForegroundCommand?.(record.ptyId)) || [name];
-  const isNamed = (text = '') => text !== '' && text.includes(name);
+  const words = (process && backend.getForegroundCommand?.(record.ptyId)) || [];
+  const running = words.join(' ');
   return {
-    program: [nameProgram(running), nameTypedProgram(typed, isWindows, name)].find(isNamed) ?? name,
-    identity: [running.join(' '), typed].find(isNamed) ?? name,
+    program:
+      (running.includes(name) && nameProgram(words)) || nameTypedProgram(typed, isWindows, name) || name,
+    identity: [running, typed, name].join('\n'),
     takesCommands: reader !== 'program' && !isStarting,
   };
 }
