@@ -141,7 +141,8 @@ const PROGRAMS: Record<string, string> = {
 
   // Languages whose programs often stand in a line, or in a here-document.
   'awk|gawk|mawk|nawk': 'F= f= i= v= * TEXT; awk shows',
-  'bun|deno|lua|node|nodejs|perl|php|python|ruby': 'c/e/E/p/pe/r/eval/print=TEXT * SCRIPT <; interpreter',
+  'bun|deno|lua|node|nodejs|php|python': 'c/e/p/pe/r/eval/print=TEXT * SCRIPT <; interpreter',
+  'perl|ruby': 'e/E=TEXT * SCRIPT <; interpreter',
 
   // Windows.
   cmd: 'c/k=LINE *; cmd',
@@ -163,7 +164,7 @@ const PROGRAMS: Record<string, string> = {
   'cat|tee': '; copies',
   'chgrp|chmod|chown': 'R/recursive',
   curl: 'H/header= X/request= d/data= o/output= u/user=',
-  'mongosh|mysql|psql|redis-cli|sqlite3': '; client',
+  'mongosh|mysql|psql|redis-cli|sqlite3': 'h/host=; client',
   'remove-item|rm': 'r/R/s/recursive/recurse f/q/force',
   'docker|podman': 'H/host= c/context=',
   'docker|podman|docker-compose down|rm|rmi': 'f/force v/volumes',
@@ -172,6 +173,7 @@ const PROGRAMS: Record<string, string> = {
   helm: '@n/namespace= @kube-context=',
   journalctl: 'u/unit=',
   'kubectl|oc': '@n/namespace= @context= c/container= f/filename= l/selector= o/output=',
+  sed: 'in-place/i',
   telnet: 'b= e= k= l= n= S= X= *',
   systemctl: '@l/full @no-legend @no-pager @plain H/host= M/machine= s/signal=',
 };

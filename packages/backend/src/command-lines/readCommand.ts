@@ -21,8 +21,8 @@ const CMD_OPTION = /^(--?|\/)(\w[^=:]*)(?:[=:](.*))?$/s;
 /** Longer words behind one dash are mostly one option, as in `find -delete`. */
 const MAX_LETTERS = 4;
 
-/** Also the title that `start` takes. */
-const MEANS_NOTHING = /^-?-?$/;
+/** No word to the program, but a rule may ask for it, as `git checkout -- *` does. */
+const MERE_SIGN = /^-?-?$/;
 /** A variable for the program, or the machine on which it runs. */
 const BEFORE_PROGRAM = /^([A-Za-z_]\w*\+?=|\\\\)/;
 /** What only the shell knows, or what a command prints. */
@@ -96,8 +96,8 @@ export class Reading {
     // It stands for options, or else for one more word in front of what is run.
     const isOpen = EXPANSION.test(word) && !isLast && starts !== 'SCRIPT' && starts !== 'TEXT';
     const isNext = this.#operandsLeft <= 0 && !(isOpen && operands > 0);
-    if (MEANS_NOTHING.test(word) || (starts === 'COMMAND' && BEFORE_PROGRAM.test(word))) return;
-    if (this.#split(word) && !(this.#starter && isNext)) this.#readOptions(word);
+    if (MERE_SIGN.test(word) || (starts === 'COMMAND' && BEFORE_PROGRAM.test(word))) this.options.push(word);
+    else if (this.#split(word) && !(this.#starter && isNext)) this.#readOptions(word);
     else if (isOpen && this.#isResolved()) this.#isGuess ||= operands > 0;
     else if (starts && isNext) {
       this.#start(starts === 'SCRIPT' && this.options.includes('c') ? 'TEXT' : starts, word);
@@ -113,10 +113,10 @@ export class Reading {
     }
   }
 
-  /** Letters behind one dash are an option each, up to one that takes the rest as its value. */
+  /** Letters behind one dash are an option each, up to one that takes the rest as its value, as in `-i.bak`. */
   #readOptions(word: string): void {
     const [, sign, text = '', value] = this.#split(word)!;
-    const letters = sign === '-' && !this.#find(text) ? [...text] : [];
+    const letters = sign === '-' && !this.#find(text) ? [...text.replace(/[^\w-].*/s, '')] : [];
     const taking = letters.findIndex(
       (letter) => (this.#find(letter) ?? this.#known.get('*'))?.value !== undefined,
     );

@@ -10,27 +10,32 @@ export interface BanPattern {
 }
 
 /**
- * Covers a command that has the options of the rule, in any order and spelling, and otherwise its words: who forbids
- * `rm -rf *` means `rm x --force -r` too. A rule for a program alone needs no more than its text.
+ * One for each way to read the rule. It covers a command that has the options of the rule, in any order and spelling, and
+ * otherwise its words: who forbids `rm -rf *` means `rm x --force -r` too. A rule for a program alone needs no more than
+ * its text.
  */
-export function banPattern(rule: string, isWindows: boolean): BanPattern | undefined {
-  const { words, options } = readCommand(rule.trim().replaceAll(GLUED_STAR, ' ').split(/\s+/), isWindows)[0]!;
-  if (options.length === 0 && /^\*?$/.test(words[1] ?? '')) return undefined;
-  const isOpen = rule.endsWith('*') && !words.at(-1)!.endsWith('*');
-  const pattern = rulePattern([...words, ...(isOpen ? ['*'] : [])].join(' '), isWindows);
-  const needed = options.map((name) => ({ name, option: rulePattern(name, isWindows) }));
-  return {
-    program: rulePattern(words[0]!, isWindows),
-    covers({ words, options }) {
-      return (
-        pattern.test(words.join(' ')) &&
-        needed.every(({ name, option }) =>
-          // PowerShell takes the beginning of an option's name for all of it.
-          options.some((other) => option.test(other) || (isWindows && startsWith(name, other))),
-        )
-      );
-    },
-  };
+export function banPatterns(rule: string, isWindows: boolean): BanPattern[] {
+  const readings = readCommand(rule.trim().replaceAll(GLUED_STAR, ' ').split(/\s+/), isWindows);
+  return readings.flatMap(({ words, options }) => {
+    if (options.length === 0 && /^\*?$/.test(words[1] ?? '')) return [];
+    const isOpen = rule.endsWith('*') && !words.at(-1)!.endsWith('*');
+    const pattern = rulePattern([...words, ...(isOpen ? ['*'] : [])].join(' '), isWindows);
+    const needed = options.map((name) => ({ name, option: rulePattern(name, isWindows) }));
+    return {
+      program: rulePattern(words[0]!, isWindows),
+      covers({ words, options }) {
+        // Without a value, the rule means the option with any.
+        const given = options.flatMap((option) => [option, option.replace(/=.*/s, '')]);
+        return (
+          pattern.test(words.join(' ')) &&
+          needed.every(({ name, option }) =>
+            // PowerShell takes the beginning of an option's name for all of it.
+            given.some((other) => option.test(other) || (isWindows && startsWith(name, other))),
+          )
+        );
+      },
+    };
+  });
 }
 
 const startsWith = (text: string, start: string) => text.toLowerCase().startsWith(start.toLowerCase());

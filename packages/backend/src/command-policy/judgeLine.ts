@@ -6,7 +6,7 @@ import { isHarmless } from '../command-lines/isHarmless.ts';
 import { placesLast, readCommand } from '../command-lines/readCommand.ts';
 import { readLine } from '../command-lines/readLine.ts';
 import { windowsNames } from '../command-lines/windows/windowsNames.ts';
-import { banPattern } from './banPattern.ts';
+import { banPatterns } from './banPattern.ts';
 import { rulePattern } from './rulePattern.ts';
 
 export interface PolicyRules extends CommandPolicyLists {
@@ -107,7 +107,7 @@ function createBanMatcher(list: readonly string[], rules: PolicyRules) {
   const all = [...new Set([...list, ...list.map((rule) => rule.replaceAll(/["']/g, ''))])];
   const matches = createMatcher(all, rules);
   const isWindows = isForWindows(rules);
-  const patterns = all.flatMap((rule) => banPattern(tidySlashes(rule, rules), isWindows) ?? []);
+  const patterns = all.flatMap((rule) => banPatterns(tidySlashes(rule, rules), isWindows));
   const coversOptions = (form: readonly string[]) => {
     const sameProgram = patterns.filter(({ program }) => program.test(form[0]!));
     if (sameProgram.length === 0) return false;
