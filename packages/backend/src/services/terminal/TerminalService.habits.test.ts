@@ -471,7 +471,7 @@ for (const shell of ['bash', 'ash', 'dash', 'tcsh', 'fish'] as const) {
 test('a program that asks its terminal again and again is not taken for somebody who types', async (t) => {
   const { refusal, type } = await openShellTab(t, { shell: 'bash' });
   await type("echo asks; while :; do printf '\\033[6n'; read -rsdR; done\r", /^asks$/m);
-  assert.match(await refusal('ls'), /runs "echo asks; .*, which does not ask for a command/);
+  assert.match(await refusal('ls'), /runs a program, which does not ask for a command/);
 });
 
 test('an answer that a client gives as well reaches no program a second time', async (t) => {
