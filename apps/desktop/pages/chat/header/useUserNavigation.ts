@@ -25,12 +25,14 @@ export function useUserNavigation(
   const [targetId, setTargetId] = useState<string | null>(null);
   const [version, setVersion] = useState(0);
 
-  const seen = useRef({ session, count: anchors.length });
+  // Of a long chat earlier queries may still come, which are no news.
+  const latest = anchors.at(-1);
+  const seen = useRef({ session, latest });
   useEffect(() => {
-    const hasNewQuery = anchors.length > seen.current.count && list.current?.isNearBottom();
+    const hasNewQuery = latest !== seen.current.latest && list.current?.isNearBottom();
     if (hasNewQuery || session !== seen.current.session) setTargetId(null);
-    seen.current = { session, count: anchors.length };
-  }, [session, anchors.length, list]);
+    seen.current = { session, latest };
+  }, [session, latest, list]);
 
   const handleUserNav = (direction: UserNavDirection) => {
     const anchor = resolveUserMessageNavTarget(anchors, targetId, direction);
