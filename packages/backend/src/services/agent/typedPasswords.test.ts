@@ -24,7 +24,10 @@ test('a password that somebody has typed into a tab reaches neither the model no
   const run = (command: string) => [{ call: 'exec_command', args: { tabIdOrName, command } }];
   const ask = () => host.gateway.dispatchTask('chat', 'How is the database?');
 
-  host.terminalService.write(tabIdOrName, `redis-cli -p ${port} -a ${PASSWORD}\r`);
+  host.terminalService.write(
+    tabIdOrName,
+    `redis-cli --no-auth-warning -h 127.0.0.1 -p ${port} -a ${PASSWORD}\r`,
+  );
   await untilPrinted(host.terminalService, tabIdOrName, `:${port}> `);
   for (const command of ['PING', 'DBSIZE', 'SET a 1', 'GET a', 'TIME']) {
     model.expect(run(command)).expect('Well.');
@@ -32,6 +35,8 @@ test('a password that somebody has typed into a tab reaches neither the model no
   }
   host.terminalService.write(tabIdOrName, 'SUBSCRIBE news\r');
   await untilPrinted(host.terminalService, tabIdOrName, 'Reading messages');
+  // The password now stands in the second row of its line.
+  host.terminalService.resize(tabIdOrName, 60, 30);
   model.expect(run('PING')).expect('It is busy.');
   await ask();
   const requests = JSON.stringify(model.requests.map(({ body }) => body));

@@ -91,7 +91,10 @@ export class LineSigns {
 
   /** The number of its last row; -1 where it is no longer kept, or nobody knows it. */
   get runningLineEnd(): number {
-    return this.#runningLineMark?.line ?? -1;
+    let line = this.#runningLineMark?.line ?? -1;
+    // A narrower screen has broken it into more rows, and the mark stands on one of them.
+    while (line >= 0 && this.#screen.isWrapped(line + 1)) line++;
+    return line;
   }
 
   #commandBegins(lines: number | undefined): void {
