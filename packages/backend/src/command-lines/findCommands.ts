@@ -76,7 +76,7 @@ export function findCommands(script: ParsedScript, line: string): LineCommand[] 
   for (const { command, background, pos } of script.commands) {
     visit(command, () => []);
     // Only one that begins its line is sure to be defined: a fault may end the line before it.
-    const isSure = !background && /(^|[^\\]\n) *$/.test(line.slice(0, pos)) && !/unset/.test(line);
+    const isSure = !background && /(^|[^\\]\n) *$/.test(line.slice(0, pos));
     if (command.type === 'Function' && isSure && !findProgram([command.name.text]).starts)
       functions.add(command.name.text);
   }

@@ -17,7 +17,7 @@ export function findFeeds(node: SyntaxNode, line: string): string[] {
   const reader = commands.findIndex(isFed);
   const piped = reader > 0 ? [{ pos: commands[0]!.pos, end: commands[reader - 1]!.end }] : [];
   const parts = node.type === 'Command' ? findNodes(node).filter(({ type }) => SUBSTITUTION.test(type)) : [];
-  const printed = parts.length > 0 && isFed(node) ? parts : piped;
+  const printed = isFed(node) ? parts : piped;
   const texts = printed.map(({ pos, end }) => line.slice(pos, end).replaceAll(BRACKETS, ''));
   return texts.flatMap((text) => [`${text} | sh`, `${text} | bash`]);
 }
