@@ -42,6 +42,7 @@ test('a ban holds behind any option, on every command that does the same, and as
     ['perl -pi *', 'deny', ["perl -i.bak -pe 's/a/b/' x"]],
     ['kubectl delete --all *', 'deny', ['kubectl delete pods --all=true']],
     ['ansible-playbook -i prod *', 'deny', ['ansible-playbook site.yml -i prod']],
+    ['rm *', 'deny', ['ssh winhost "cmd /c rd /s x"']],
     ['mysql -h prod*', 'deny', ['mysql --host=prod1 shop', 'mysql shop -h prod1']],
     ['Remove-Item C:\\keep*', 'deny', ['rm -Recurse C:\\keep\\a', 'Remove-Item C:\\a,C:\\keep'], 'windows'],
     ['Remove-Item C:\\keep*', 'ask', ['Get-ChildItem C:\\keep | ? Length -gt 5 | Remove-Item'], 'windows'],
