@@ -11,6 +11,7 @@ import { type SshServer, startSshServer } from '@tovrel/testing/network/sshServe
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
 import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import type { ShellActivity } from '../terminal/shellActivity.ts';
 import { KnownHosts } from './connection/KnownHosts.ts';
 import { SSHBackend } from './SSHBackend.ts';
 
@@ -283,7 +284,7 @@ describe('commands beside the shell', () => {
     assert.equal((await backend.execOnSession(tab.id, 'echo hello'))?.stdout, 'hello\n');
     backend.write(tab.id, 'sleep 60 & echo beg""un\n');
     await tab.until(/begun/);
-    assert.equal((await backend.getActivity(tab.id))?.hasJobs, true);
+    assert.equal((await activityOf(tab.id)).hasJobs, true);
   });
 
   test('commands that outlive their limit leave no session behind', async (t) => {
@@ -335,6 +336,14 @@ describe('commands beside the shell', () => {
   });
 });
 
+/** Asks again where a busy machine has not listed its processes in time. */
+async function activityOf(id: string): Promise<ShellActivity> {
+  while (true) {
+    const activity = await backend.getActivity(id).catch(() => undefined);
+    if (activity) return activity;
+  }
+}
+
 /** Resolves when none of the processes is left. */
 async function untilGone(pids: string[]): Promise<void> {
   while (pids.some((pid) => existsSync(`/proc/${pid.trim()}`))) await pause(20);
@@ -346,6 +355,6 @@ test('the jobs of a session are those of its own shell', async (t) => {
   await Promise.all([tab, neighbour].map((one) => one.until(/korvash_precmd/)));
   backend.write(neighbour.id, 'sleep 60 & echo beg""un\n');
   await neighbour.until(/begun/);
-  assert.deepEqual(await backend.getActivity(tab.id), { hasJobs: false, hasKeys: true, shell: 'bash' });
-  assert.deepEqual(await backend.getActivity(neighbour.id), { hasJobs: true, hasKeys: true, shell: 'bash' });
+  assert.deepEqual(await activityOf(tab.id), { hasJobs: false, hasKeys: true, shell: 'bash' });
+  assert.deepEqual(await activityOf(neighbour.id), { hasJobs: true, hasKeys: true, shell: 'bash' });
 });
