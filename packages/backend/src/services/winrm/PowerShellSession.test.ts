@@ -137,6 +137,7 @@ test('Ctrl+C ends the running command and leaves its runspace, unless the comman
   }
   // As one that waits for a share whose host is gone.
   await assert.rejects(interrupt('[Threading.Thread]::Sleep(60000)'), /did not end/);
+  assert.match(shown.at(-1)!, /did not end/);
   assert.match((await run('"next"')).stderr, /^PowerShell had to begin anew/);
 });
 

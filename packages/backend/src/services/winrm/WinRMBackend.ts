@@ -9,7 +9,7 @@ import type { TerminalBackend } from '../terminal/TerminalBackend.ts';
 import { CmdSession } from './CmdSession.ts';
 import { PowerShellSession } from './PowerShellSession.ts';
 import type { RunOptions } from './RunLimit.ts';
-import type { CommandResult, WindowsSession } from './WindowsSession.ts';
+import { type CommandResult, transcript, type WindowsSession } from './WindowsSession.ts';
 
 /** How long a command waits for the connection test of a new tab. */
 const CONNECT_LIMIT_MS = 10_000;
@@ -74,7 +74,9 @@ export class WinRMBackend implements TerminalBackend {
       instance.interrupt = new AbortController();
       const { signal: interrupt } = instance.interrupt;
       return session.run(command, { ...options, interrupt, width }).catch((error) => {
-        throw interrupt.aborted ? new Error(ENDED_BY_FORCE, { cause: error }) : error;
+        const failure = interrupt.aborted ? new Error(ENDED_BY_FORCE, { cause: error }) : error;
+        instance.onData?.(transcript.output({ stream: 'stderr', text: `${messageOf(failure)}\n` }));
+        throw failure;
       });
     });
   }
