@@ -9,6 +9,5 @@ export function withReturns(text: string): string {
 export function typeText(backend: TerminalBackend, ptyId: string, text: string): void {
   // A line feed alone is a key of its own, Ctrl-J.
   const keys = text === '\n' ? text : withReturns(text);
-  // Without a terminal nobody makes lines of them.
-  backend.write(ptyId, backend.hasTerminal?.(ptyId) === false ? keys.replaceAll('\r', '\n') : keys);
+  backend.write(ptyId, keys);
 }
