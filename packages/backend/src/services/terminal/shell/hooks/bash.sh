@@ -64,12 +64,7 @@ __korvash_announce() {
 }
 
 __korvash_ask() {
-  if __korvash_is_begun "${READLINE_LINE-}"; then
-    __korvash_answer 1
-  else
-    READLINE_LINE= READLINE_POINT=0
-    __korvash_answer 0
-  fi
+  if __korvash_answer "${READLINE_LINE-}"; then READLINE_LINE= READLINE_POINT=0; fi
 }
 
 # Runs before each prompt, and hands the status of the user's command on.

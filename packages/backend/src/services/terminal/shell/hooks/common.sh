@@ -26,18 +26,15 @@ __korvash_encode() {
   __korvash_b64=${__korvash_b64//[[:space:]]/}
 }
 
-# Answers a line key, by which the tab asks whether something stands on the line, or brings a command, which only an empty
-# line takes. Whoever has begun a line keeps it as it is.
+# Answers a line key, by which the tab asks whether somebody has begun this line, or brings a command, which only an empty
+# line takes. Fails where the line is begun, which then stays as it is. A spare key may stand on an empty one, or what the
+# terminal has answered to a program that did not read it, such as "1;2c".
 __korvash_answer() {
-  builtin printf '\033]1337;korvash_line;s=%s;n=%s;h=%s\007' "$__korvash_shell" "$__korvash_lines" "$1"
-}
-
-# Whether somebody has begun this line. A spare key may stand there, or what the terminal has answered to a program that did
-# not read it, such as "1;2c".
-__korvash_is_begun() {
+  local begun=1
   case ${1//[[:space:]]/} in
-    '') return 1 ;;
-    *[!][0-9\;?cR]*) return 0 ;;
-    *[0-9][cR]) return 1 ;;
+    *[!][0-9\;?cR]*) ;;
+    '' | *[0-9][cR]) begun=0 ;;
   esac
+  builtin printf '\033]1337;korvash_line;s=%s;n=%s;h=%s\007' "$__korvash_shell" "$__korvash_lines" $begun
+  return $begun
 }

@@ -34,21 +34,21 @@ function __korvash_encode
   printf %s "$argv" | command base64 | string join ""
 end
 
-# Answers whether somebody has begun the line, which stays as it is.
+# Answers whether somebody has begun the line, which stays as it is, and fails then.
 function __korvash_ask
   set -l line (commandline)
-  set -g __korvash_begun 1
   # What the terminal has answered to a program that did not read it may stand there, such as "[?1;2c".
-  string match -qr '^(\s|\[?\??\d+(;\d+)*[cR])*$' -- "$line"; and set __korvash_begun 0
-  printf "\e]1337;korvash_line;s=%s;n=%s;h=%s\a" $__korvash_shell $__korvash_lines $__korvash_begun
+  string match -qr '^(\s|\[?\??\d+(;\d+)*[cR])*$' -- "$line"
+  set -l is_begun $status
+  printf "\e]1337;korvash_line;s=%s;n=%s;h=%s\a" $__korvash_shell $__korvash_lines $is_begun
+  return $is_begun
 end
 
 # The command follows the key, up to a null character. Only an empty line takes it. One that fish cannot read would stay on
 # the line. Behind a blank no abbreviation takes the place of its last word.
 function __korvash_begin
   read -lz text
-  __korvash_ask
-  test $__korvash_begun = 0; or return
+  __korvash_ask; or return
   set text (printf %b $text | string collect -N)
   commandline -r -- "$text "
   commandline --is-valid; or commandline -r -- " eval "(string escape -- $text)

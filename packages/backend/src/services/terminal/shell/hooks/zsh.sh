@@ -27,12 +27,7 @@ __korvash_stay_in_front() {
 
 # A line that belongs to a longer command is begun, too.
 __korvash_ask() {
-  if __korvash_is_begun "$PREBUFFER$BUFFER"; then
-    __korvash_answer 1
-  else
-    BUFFER=
-    __korvash_answer 0
-  fi
+  if __korvash_answer "$PREBUFFER$BUFFER"; then BUFFER=; fi
 }
 
 # What follows a begun line key, up to a tilde: a comma if the command can run as it stands, and the command.
@@ -46,8 +41,7 @@ __korvash_begin() {
   POSTDISPLAY= region_highlight=()
   BUFFER=${(g::)${text#*[,;]}}
   # The line is read as a script would be, and asks nothing.
-  __korvash_set interactive_comments
-  __korvash_unset correct correct_all
+  __korvash_set interactive_comments no_correct no_correct_all
   [[ -o rm_star_silent ]] || { setopt rm_star_silent; __korvash_silenced=1; }
   ((${#BUFFER} < 1000)) || __korvash_leave_plain
   if [[ ${text%%,*} = *';'* ]]; then
@@ -104,13 +98,6 @@ __korvash_set() {
   local option
   for option; do
     [[ -o $option ]] || { setopt $option; __korvash_options+="unsetopt $option;"; }
-  done
-}
-
-__korvash_unset() {
-  local option
-  for option; do
-    [[ ! -o $option ]] || { unsetopt $option; __korvash_options+="setopt $option;"; }
   done
 }
 
