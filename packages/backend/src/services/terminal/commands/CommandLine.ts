@@ -80,7 +80,7 @@ export class CommandLine {
   readonly #ring: RingBufferView;
   #lastKeys = '';
   #typedAtMs = 0;
-  /** How often somebody has typed. */
+  /** How often somebody has typed since the tab was opened. */
   inputs = 0;
   #reportedAtMs = 0;
   /** All keys since a shell that reports nothing has begun to read a command, which may have several lines. */
@@ -104,22 +104,18 @@ export class CommandLine {
   }
 
   /**
-   * Whether nothing stands on the line of a shell that reports nothing, although somebody has typed since the last one: it
-   * has been deleted, or went to a program that shows no keys, such as a pager. What is typed ahead is echoed meanwhile.
+   * Whether nothing stands on it that somebody has typed. The latest keys may have been deleted since, or went to a program
+   * that shows none, such as a pager. What is typed ahead is echoed meanwhile.
    */
-  get isEmptied(): boolean {
-    if (LEAVING_KEYS.test(this.begunKeys) && this.prompt !== undefined) return true;
+  get isUntouched(): boolean {
+    if (!this.hasPendingText) return true;
+    if (this.#shell.promptOffset > this.#typedAtOffset && !this.#isTypedAhead) return true;
+    // Over a slow line they may have yet to show.
+    if (this.#ring.offset === this.#typedAtOffset) return false;
+    if (LEAVING_KEYS.test(this.#begunKeys) && this.prompt !== undefined) return true;
     // Nobody has typed behind a prompt yet.
     const isAlone = this.isPromptAlone || (this.knownPrompt === '' && this.prompt !== undefined);
     return isAlone && (this.#isBegunAtPrompt ? !this.isEscaped : !this.#isTypedAhead);
-  }
-
-  /** Whether nothing has been typed on it. Earlier keys may have gone to a program that has ended since, such as a pager. */
-  get isUntouched(): boolean {
-    if (!this.hasPendingText) return true;
-    const hasPrompted = this.#shell.promptOffset > this.#typedAtOffset;
-    const isAnswered = this.#ring.offset > this.#typedAtOffset;
-    return (hasPrompted && !this.#isTypedAhead) || (isAnswered && this.isEmptied);
   }
 
   /** Whether the screen shows nothing behind the prompt. Another pane may stand before it. */
@@ -153,29 +149,25 @@ export class CommandLine {
   }
 
   /** What has been typed since the last line was sent off. */
-  get begunKeys(): string {
+  get #begunKeys(): string {
     const keys = this.#command.split(LINE_END).at(-1)!;
     return keys.length > MAX_COMMAND_LENGTH ? `\0${keys.slice(1)}` : keys;
   }
 
   get begun(): BegunLine {
-    return { keys: this.hasPendingText ? this.begunKeys : '', isContinued: this.isContinued };
+    return { keys: this.hasPendingText ? this.#begunKeys : '', isContinued: this.isContinued };
   }
 
   /**
    * Whether the tab's own shell shows what somebody has begun. Any key of the system would end the search that they may have
    * opened there, or become a part of what Escape or Ctrl-V has begun.
    */
-  get isShown(): boolean {
+  get showsBegunText(): boolean {
     const { lineBeforeCursor, textBehindCursor, cursorLine } = this.#screen;
-    const isTypedHere =
-      lineBeforeCursor.includes(this.knownPrompt) ||
-      this.#typedAtOffset > this.#shell.promptOffset ||
-      this.#isTypedAhead;
     // Far from the cursor may stand a prompt at the right.
     const line = this.#behindPrompt(lineBeforeCursor) + textBehindCursor.slice(0, 2);
     const below = this.#screen.textBetween(cursorLine + 1, cursorLine + 1);
-    return this.hasPendingText && isTypedHere && (line + below).trim() !== '';
+    return !this.isUntouched && (line + below).trim() !== '';
   }
 
   #behindPrompt(text: string): string {
@@ -190,7 +182,7 @@ export class CommandLine {
     if (this.isContinued) return this.#command.replaceAll('\r', '\n').trim();
     const text = this.#screen.lineBeforeCursor + this.#screen.textBehindCursor;
     const shown = this.#behindPrompt(text).trim();
-    const { begunKeys } = this;
+    const begunKeys = this.#begunKeys;
     // A slow shell has yet to show the rest of what was typed ahead.
     const isWhole = EDITING_KEY.test(begunKeys) || !begunKeys.startsWith(shown);
     return (isWhole && shown) || (begunKeys || this.#command).trim();
@@ -204,6 +196,12 @@ export class CommandLine {
   /** Whether an unknown shell looks like bash, as after `sudo -i` or `ssh`. */
   get isAtBashPrompt(): boolean {
     return BASH_PROMPT_END.test(this.#screen.textBeforeCursor);
+  }
+
+  /** Whether a line editor such as that of fish stands on a further line of a command, or has drawn no prompt. */
+  get isBelowPrompt(): boolean {
+    const { isEditingLine, signs, textBeforeCursor } = this.#screen;
+    return (isEditingLine || signs.isAtMarkedPrompt) && textBeforeCursor.trim() === '';
   }
 
   /** Whether a program may wait for another key, as behind Escape, or drop the next one, as bash does behind an interrupt. */
@@ -245,11 +243,6 @@ export class CommandLine {
     const command = this.#command.trimEnd();
     const isUnknown = EDITING_KEY.test(command) || command.length > MAX_COMMAND_LENGTH;
     return isUnknown || HERE_DOCUMENT.test(command) || !isWhole(command);
-  }
-
-  /** Whether somebody has typed since the tab was opened. */
-  get isInUse(): boolean {
-    return this.#typedAtMs > 0;
   }
 
   /** How long it takes at least until whoever is in the middle of a line has paused. */

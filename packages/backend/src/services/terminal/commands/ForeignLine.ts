@@ -6,7 +6,7 @@ import {
   WINDOWS_PROMPT,
 } from '../shell/prompts.ts';
 import type { LineReader } from './LineReader.ts';
-import { BegunLineStands, CUT_LINE, CUT_TO_START, type TabLine } from './TabLine.ts';
+import { BegunLineStands, CUT_LINE, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 import { type TypedCommand, typeCommand, typeForCsh, typeForPowerShell } from './typedCommand.ts';
 
@@ -73,11 +73,11 @@ export class ForeignLine {
     await this.#takeInterrupt(signal);
     await this.#dropAnswer(signal);
     await this.#promptIsShown(reader, signal);
-    if (line.isCancelled && this.#isBelowPrompt) await this.#drawPromptAnew(signal);
+    if (line.isCancelled && line.isBelowPrompt) await this.#drawPromptAnew(signal);
     // The tab's own shell may have come to its first prompt meanwhile.
     if (signal.aborted || this.#tab.state.isPrompting) return;
-    const isEmpty = line.hasPendingText ? line.isEmptied : !this.#isGivenBack;
-    if (!isEmpty || line.isContinued || this.#isBelowPrompt) throw new BegunLineStands(line.begunText);
+    if (!line.isUntouched || this.#isGivenBack || line.isContinued || line.isBelowPrompt)
+      throw new BegunLineStands(line.begunText);
     this.#language = await this.#findLanguage();
     await screen.until(() => line.readsReportForMs === 0, line.readsReportForMs, signal);
     await this.#reportIsRead(signal);
@@ -96,7 +96,7 @@ export class ForeignLine {
     line.mayReadReport = false;
     // The blank harms nobody who has begun to type behind it.
     if (line.pausesInMs > 0) return;
-    this.#tab.write(CUT_TO_START);
+    this.#tab.write(CUT_LINE);
     await screen.until(isAlone, DOUBTFUL_PROMPT_LIMIT_MS, signal);
   }
 
@@ -106,16 +106,10 @@ export class ForeignLine {
     return !this.#isLineTaken && line.prompt === undefined && !line.isPromptAlone;
   }
 
-  /** Whether a line editor such as that of fish stands on a further line of a command. */
-  get #isBelowPrompt(): boolean {
-    const { screen } = this.#tab;
-    return (screen.isEditingLine || screen.signs.isAtMarkedPrompt) && screen.textBeforeCursor.trim() === '';
-  }
-
   /** An interrupt also ends what fish asks for its prompt, which then stays empty until something calls for another. */
   async #drawPromptAnew(signal: AbortSignal): Promise<void> {
     this.#tab.write(DRAW_ANEW);
-    await this.#tab.screen.until(() => !this.#isBelowPrompt, DOUBTFUL_PROMPT_LIMIT_MS, signal);
+    await this.#tab.screen.until(() => !this.#tab.line.isBelowPrompt, DOUBTFUL_PROMPT_LIMIT_MS, signal);
   }
 
   async #promptIsShown(reader: LineReader, signal: AbortSignal): Promise<void> {
@@ -205,7 +199,7 @@ export class ForeignLine {
     const height = wireCommand.split('\n').length;
     screen.signs.linesAreTakenBack();
     // It takes one key to empty a line, and one to join that with the line above.
-    this.#tab.write(CUT_TO_START.repeat(2 * height + 1));
+    this.#tab.write(CUT_LINE.repeat(2 * height + 1));
     // One that fills the screen has driven the prompt out, which is not drawn anew by itself.
     if (height >= screen.rows) this.#tab.write(DRAW_ANEW);
     this.#lineTakenBack = screen.until(isTakenBack, EXPECTED_PROMPT_LIMIT_MS);

@@ -52,13 +52,12 @@ export class OwnShellLine {
   async prepare(signal: AbortSignal): Promise<void> {
     const { state, line, screen } = this.#tab;
     await screen.until(() => !state.holdsLine, state.beginsWithinMs + EARLY_TIMER_MS, signal);
-    // fish shows no prompt on a further line.
-    const isBelowPrompt = state.language === 'fish' && screen.textBeforeCursor.trim() === '';
+    const isBelowPrompt = state.language === 'fish' && line.isBelowPrompt;
     if (state.holdsLine && (line.isContinued || isBelowPrompt)) throw new BegunLineStands(line.begunText);
     if (state.holdsLine && this.#isAsking) throw refuseWhileAsked(screen.textBeforeCursor.trim());
     await this.#promptIsDrawn(signal);
     await this.#readsAhead(signal);
-    const isBegun = line.isShown || (this.#hasKeys && (await this.#saysLineIsBegun(signal)));
+    const isBegun = line.showsBegunText || (this.#hasKeys && (await this.#saysLineIsBegun(signal)));
     const isFree = !isBegun && (this.#hasKeys || (!line.hasPendingText && (await this.#comesToRest(signal))));
     const redrawMs = this.#hasKeys ? REDRAW_MS : SLOW_REDRAW_MS;
     await screen.until(() => screen.cursorColumn > 0, redrawMs, signal);
@@ -88,7 +87,7 @@ export class OwnShellLine {
   async #readsAhead(signal: AbortSignal): Promise<void> {
     const { state, line, screen } = this.#tab;
     if (!state.mayReadAhead && !line.hasPendingText) return;
-    await screen.until(() => line.isContinued || line.isShown, READ_AHEAD_MS, signal);
+    await screen.until(() => line.isContinued || line.showsBegunText, READ_AHEAD_MS, signal);
     if (line.isContinued) throw new BegunLineStands(line.begunText);
     state.hasReadAhead();
   }

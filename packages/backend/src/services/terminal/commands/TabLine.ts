@@ -18,9 +18,8 @@ export interface TabLine {
   readonly write: (keys: string) => void;
 }
 
-export const CUT_TO_START = '\x15';
-/** With Ctrl-E before it: the line is empty, and Ctrl-Y brings it back. */
-export const CUT_LINE = `\x05${CUT_TO_START}`;
+/** Empties the line before the cursor. */
+export const CUT_LINE = '\x15';
 
 /** Why a command has not been typed. Nothing of it has run. */
 export class RefusedCommand extends Error {}

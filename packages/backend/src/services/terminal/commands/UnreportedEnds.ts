@@ -216,10 +216,8 @@ export class UnreportedEnds {
 
   /** Whether the line editor goes on below the command, of which the next one would become a part. */
   #isHeld({ isAccepted }: TrackedCommand, prompt: TypedPrompt): boolean {
-    const screen = this.#screen;
-    const isEditing =
-      (screen.isEditingLine || screen.signs.isAtMarkedPrompt) && !screen.isAlternate && !isAccepted;
-    return isEditing && screen.cursorLine > prompt.line && screen.textBeforeCursor.trim() === '';
+    const { isAlternate, cursorLine } = this.#screen;
+    return this.#shell.line.isBelowPrompt && !isAlternate && !isAccepted && cursorLine > prompt.line;
   }
 
   /**

@@ -255,6 +255,22 @@ test('a command does not wait for the line editor that a plain shell within the 
   assert.deepEqual(typed, ['date\r']);
 });
 
+test('a command never joins what a slow shell within the shell has yet to show', async (t) => {
+  const { shell, run, type, print } = await openTab(t);
+  shell.prompt(0);
+  await turns();
+  type('tmux\r');
+  await turns();
+  print('me@vm:~$ ');
+  await turns();
+  const write = t.mock.method(shell, 'write', () => {});
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  type('rm -r ');
+  t.mock.timers.tick(60_000);
+  await assert.rejects(run('make', { lineLimitMs: 0 }), /somebody has begun: "rm -r"/);
+  assert.equal(write.mock.callCount(), 1);
+});
+
 test('a command that was cancelled before it began has not succeeded', async (t) => {
   const { shell, run, interrupt } = await openTab(t);
   shell.prompt(0);

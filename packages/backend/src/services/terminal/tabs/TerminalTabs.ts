@@ -146,7 +146,7 @@ export class TerminalTabs {
       const { cols, rows } = tab.record;
       if (!this.#list.isOpen(tab) || cols < BANNER_SIZE.cols || rows < BANNER_SIZE.rows) return;
       // It would come between a line and its output.
-      if (tab.commands.shell.line.isInUse) return;
+      if (tab.commands.shell.line.inputs > 0) return;
       // Both place text by the rows that they have counted.
       if (tab.record.remoteOs === 'windows' || tab.commands.shell.state.language === 'powershell') return;
       if (tab.commands.active) setTimeout(show, BANNER_DELAY_MS).unref();
