@@ -94,7 +94,8 @@ test('an id that is created twice has one session, with the later size', async (
 
 test('a tab that connects anew gets what is typed into its group from the next command line on', async () => {
   const { service, localBackend, sshBackend } = create();
-  await service.createTerminal(local('a'));
+  // Too narrow for the greeting, which would stand between the texts on a busy machine.
+  await service.createTerminal(local('a', { cols: 20 }));
   await service.createTerminal(ssh('s'));
   const type = (...keys: string[]) =>
     keys
