@@ -51,12 +51,12 @@ export class CommandReport {
     sendEvent(sessionId, { type: 'command_started', ...this.#command, isNowait: this.#isNowait });
   }
 
-  /** Shows whether it waits for a line that somebody has begun in the tab. */
-  readonly showWait = (isLineAwaited: boolean): void => {
-    const { sendEvent, sessionId } = this.#context;
+  /** Shows whether it waits for a line that somebody has begun. The tab keeps this for as long as the command runs. */
+  get showWait(): (isLineAwaited: boolean) => void {
+    const { sendEvent } = this.#context.background;
     const { messageId, commandId } = this.#command;
-    sendEvent(sessionId, { type: 'command_waits', messageId, commandId, isLineAwaited });
-  };
+    return (isLineAwaited) => sendEvent({ type: 'command_waits', messageId, commandId, isLineAwaited });
+  }
 
   /** What the model must know of the shell to read the command's answer. */
   note(): string {
