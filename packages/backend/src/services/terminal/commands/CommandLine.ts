@@ -185,7 +185,8 @@ export class CommandLine {
     const begunKeys = this.#begunKeys;
     // A slow shell has yet to show the rest of what was typed ahead.
     const isWhole = EDITING_KEY.test(begunKeys) || !begunKeys.startsWith(shown);
-    return (isWhole && shown) || (begunKeys || this.#command).trim();
+    // An Escape shows nothing, but the line editor may take the next key for its second half or for a command.
+    return (isWhole && shown) || (begunKeys || this.#command).replaceAll('\x1b', '<Escape>').trim();
   }
 
   /** Whether the text before the cursor ends as a shell's prompt does. */
