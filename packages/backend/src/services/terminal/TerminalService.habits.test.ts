@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -305,6 +305,21 @@ test('fish prompts again after a command that it cannot read and that fills the 
   // Its prompt is being drawn.
   service.write('tab', '\x03');
   assert.deepEqual(await run('echo last'), ['last', 0]);
+});
+
+test('a command that Ctrl-C takes from a fish that is still drawing its prompt keeps the tab busy no longer', async (t) => {
+  const prompt = 'function fish_prompt; while test -e slow; sleep 0.05; end; echo "> "; end';
+  const { home, run, service } = await openShellTab(t, {
+    shell: 'fish',
+    startFiles: { '.config/fish/config.fish': prompt },
+  });
+  await run('touch slow');
+  const command = run('echo agent');
+  await sleep(500);
+  service.write('tab', '\x03');
+  assert.match(String(await command), /^(\^C|agent),/);
+  rmSync(join(home, 'slow'));
+  assert.deepEqual(await run('echo next'), ['next', 0]);
 });
 
 for (const shell of ['fish', 'fish4']) {

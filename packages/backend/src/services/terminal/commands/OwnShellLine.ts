@@ -169,8 +169,15 @@ export class OwnShellLine {
     }
   }
 
-  /** Bash and zsh may put an interrupt off until the next key. */
-  wake(): void {
-    if (this.#hasKeys) this.#tab.write(SPARE_KEY + this.#keys.ask);
+  /**
+   * Bash and zsh may put an interrupt off until the next key, which somebody may have typed already. fish shows no other
+   * prompt behind one: answers whether it says that its line is empty.
+   */
+  async wake(signal: AbortSignal): Promise<boolean> {
+    const { state, line, write } = this.#tab;
+    if (!this.#hasKeys) return false;
+    if (state.language === 'fish' && line.isCancelled) await this.#saysLineIsBegun(signal);
+    else write((line.isCancelled ? SPARE_KEY : '') + this.#keys.ask);
+    return state.isPrompting && state.isLineBegun === false;
   }
 }

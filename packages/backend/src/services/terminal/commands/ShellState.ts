@@ -93,7 +93,8 @@ export class ShellState {
     // An interrupt takes the place of all that the shell has not begun.
     const interrupt = lineEnds.lastIndexOf('\x03');
     if (interrupt === lineEnds.length - 1 && this.language === 'fish') {
-      // It only empties the line there, without another prompt.
+      // It only empties the line there, without another prompt, and drops a command that it has not begun.
+      this.isCommandSent = false;
       this.#phase = 'prompting';
       return;
     }

@@ -241,10 +241,11 @@ export class UnreportedEnds {
 
   /** Looks after a command that has been sent Ctrl-C, which may also have kept the shell from running it. */
   afterInterrupt(command: TrackedCommand): void {
-    setTimeout(() => {
+    setTimeout(async () => {
       this.#giveUpIfSilent(command);
-      if (!command.ended.aborted && !command.isAccepted && command.reader === 'own shell')
-        this.#shell.own.wake();
+      if (command.ended.aborted || command.isAccepted || command.reader !== 'own shell') return;
+      const isDropped = await this.#shell.own.wake(command.ended);
+      if (isDropped && !command.isAccepted) this.#finish(command, wholeOutput('^C'));
     }, INTERRUPT_MS).unref();
   }
 
