@@ -45,6 +45,8 @@ const SHORTENING_KEY = /[\x04\b\x17\x7f]$/;
 const END_OF_FULL_SCREEN = '\x1b[?1049l';
 
 const HERE_DOCUMENT = /<<-?\s*['"\\]?\w/;
+/** Ctrl-R, by which shells search their history. */
+const SEARCH_KEY = '\x12';
 /** Keys that may change a line or recall another one. */
 const EDITING_KEY = /[\x00-\x09\x0b-\x0c\x0e-\x1f\x7f]/;
 /** What is kept of a command that somebody types, in UTF-16 code units. */
@@ -164,10 +166,12 @@ export class CommandLine {
    */
   get showsBegunText(): boolean {
     const { lineBeforeCursor, textBehindCursor, cursorLine } = this.#screen;
+    // A search may have been opened before the prompt had arrived here, which it hides.
+    const isTypedHere = !this.isUntouched || this.#lastKeys.endsWith(SEARCH_KEY);
     // Far from the cursor may stand a prompt at the right.
     const line = this.#behindPrompt(lineBeforeCursor) + textBehindCursor.slice(0, 2);
     const below = this.#screen.textBetween(cursorLine + 1, cursorLine + 1);
-    return !this.isUntouched && (line + below).trim() !== '';
+    return isTypedHere && (line + below).trim() !== '';
   }
 
   #behindPrompt(text: string): string {

@@ -296,6 +296,26 @@ test('an interrupt that has come too late costs the next command no letter', asy
   assert.deepEqual(await result, ['failed', 2]);
 });
 
+test('a search that somebody opens just before the prompt has arrived is no empty line', async (t) => {
+  const { shell, run, type, print } = await openTab(t);
+  shell.prompt(0);
+  await run('true');
+  type('ls\r');
+  await turns();
+  type('cat\r');
+  await turns();
+  const typed = t.mock.method(shell, 'write', () => {});
+  type('\x12');
+  shell.prompt(0);
+  await turns();
+  print("\r\x1b[K(reverse-i-search)`': ");
+  await assert.rejects(run('make', { lineLimitMs: 2500 }), /somebody has begun/);
+  assert.deepEqual(
+    typed.mock.calls.map(({ arguments: [keys] }) => keys),
+    ['\x12'],
+  );
+});
+
 test('a command never joins what the shell has put on the line by itself', async (t) => {
   const { shell, run, type } = await openTab(t);
   shell.prompt(0);
