@@ -150,10 +150,10 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     return this.#sessions.get(ptyId)?.commandRefusal;
   }
 
-  async getActivity(ptyId: string): Promise<ShellActivity | undefined> {
+  async getActivity(ptyId: string, limitMs = JOBS_LIMIT_MS): Promise<ShellActivity | undefined> {
     // fish and tcsh cannot read the script.
     const stdin = `echo $PPID $$; ${LIST_PROCESSES}`;
-    const listing = await this.execOnSession(ptyId, 'exec sh', JOBS_LIMIT_MS, { stdin });
+    const listing = await this.execOnSession(ptyId, 'exec sh', limitMs, { stdin });
     if (!listing) throw new Error(PROCESSES_UNLISTED);
     return findConnectionActivity(listing.stdout);
   }

@@ -60,8 +60,11 @@ export interface TerminalBackend {
   hasTerminal?(ptyId: string): boolean | undefined;
   /** Whether a shell without completion markers is known to speak the language of `sh`. */
   isPosixShell?(ptyId: string): boolean | undefined;
-  /** What the session's shell does, by its processes; undefined when they are not known. Fails when nobody answers in time. */
-  getActivity?(ptyId: string): Promise<ShellActivity | undefined>;
+  /**
+   * What the session's shell does, by its processes; undefined when they are not known. Fails when nobody answers in time,
+   * which without a limit is as long as a user who closes the tab can wait.
+   */
+  getActivity?(ptyId: string, limitMs?: number): Promise<ShellActivity | undefined>;
   /** Runs a command beside the interactive session; null when the session is unknown or anything fails. */
   execOnSession?(
     ptyId: string,

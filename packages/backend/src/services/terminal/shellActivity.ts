@@ -12,6 +12,12 @@ s/^\([0-9]*\) (\(.*\)) \(.\) \([0-9]*\) .*/\1 \4 \3 \2/`;
 export const LIST_PROCESSES = `if [ -r /proc/self/stat ];then cat /proc/[0-9]*/stat 2>/dev/null|sed '${AS_LISTED}'
 else ps -A -o pid=,ppid=,stat=,comm=;fi`;
 
+/**
+ * How long a command may wait for a busy machine to tell who would read it. On a guess it might reach a program, or a shell
+ * that runs its lines one by one.
+ */
+export const READER_LIMIT_MS = 30_000;
+
 export const PROCESSES_UNLISTED = 'The machine did not list its processes in time.';
 
 export interface ShellActivity {

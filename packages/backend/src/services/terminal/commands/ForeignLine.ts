@@ -5,6 +5,7 @@ import {
   SH_PROMPT_END,
   WINDOWS_PROMPT,
 } from '../shell/prompts.ts';
+import { READER_LIMIT_MS } from '../shellActivity.ts';
 import type { LineReader } from './LineReader.ts';
 import { BegunLineStands, CUT_LINE, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
@@ -60,7 +61,8 @@ export class ForeignLine {
     if (SH_PROMPT.test(prompt)) return 'sh';
     // A device may end its session when it is asked.
     if (!state.hasPrompted && backend.isPosixShell?.(record.ptyId) === undefined) return undefined;
-    const { shell } = (await backend.getActivity?.(record.ptyId).catch(() => undefined)) ?? {};
+    const activity = await backend.getActivity?.(record.ptyId, READER_LIMIT_MS).catch(() => undefined);
+    const shell = activity?.shell;
     if (shell) return SH_NAME.test(shell) ? 'sh' : CSH_NAME.test(shell) ? 'csh' : undefined;
     const isSh = state.language === 'sh' && SH_PROMPT_END.test(prompt) && !FISH_ROOT_PROMPT.test(prompt);
     return isSh ? 'sh' : undefined;

@@ -2,7 +2,7 @@ import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import { nameTypedProgram } from '../shell/nameTypedProgram.ts';
-import type { ShellActivity } from '../shellActivity.ts';
+import { READER_LIMIT_MS, type ShellActivity } from '../shellActivity.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import { typeText } from '../typeText.ts';
 import { CommandLine } from './CommandLine.ts';
@@ -182,13 +182,13 @@ export class TabShell {
   async #isReadByProgram(): Promise<boolean> {
     const { screen } = this.#tab;
     if (this.line.prompt !== undefined || this.line.isAwaited || screen.isEditingLine) return false;
-    const activity = await this.#getActivity();
+    const activity = await this.#getActivity(READER_LIMIT_MS);
     return activity !== undefined && !activity.hasKeys && activity.shell === undefined;
   }
 
-  async #getActivity(): Promise<ShellActivity | undefined> {
+  async #getActivity(limitMs?: number): Promise<ShellActivity | undefined> {
     const { backend, record } = this.#tab;
-    return backend.getActivity?.(record.ptyId).catch(() => undefined);
+    return backend.getActivity?.(record.ptyId, limitMs).catch(() => undefined);
   }
 
   interrupt(): void {

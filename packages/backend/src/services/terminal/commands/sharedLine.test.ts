@@ -452,3 +452,13 @@ for (const isRemote of [false, true]) {
     assert.doesNotMatch(String((await run('history'))[0]), /korvash/i);
   });
 }
+
+test('tcsh over SSH: a command waits until a busy machine tells who would read it', {
+  skip: lacks('tcsh'),
+}, async (t) => {
+  const startFiles = { '.tcshrc': 'if (! $?prompt) sleep 3\n' };
+  const { run, refusal, type } = await openShellTab(t, { shell: 'tcsh', isRemote: true, startFiles });
+  assert.deepEqual(await run('echo one\necho two'), ['one\ntwo', -1]);
+  await type('cat\r', /# cat\n/);
+  assert.match(await refusal('echo agent'), /runs a program/);
+});

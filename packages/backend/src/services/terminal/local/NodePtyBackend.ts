@@ -222,10 +222,10 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
     return this.#ptys.get(ptyId)?.isPosixShell;
   }
 
-  async getActivity(ptyId: string): Promise<ShellActivity | undefined> {
+  async getActivity(ptyId: string, limitMs?: number): Promise<ShellActivity | undefined> {
     const shellPid = this.#ptys.get(ptyId)?.pty.pid;
     if (IS_WINDOWS || !shellPid) return undefined;
-    const listing = await this.execOnSession(ptyId, LIST_PROCESSES);
+    const listing = await this.execOnSession(ptyId, LIST_PROCESSES, limitMs);
     if (!listing) throw new Error(PROCESSES_UNLISTED);
     return findActivity(listing.stdout, [shellPid]);
   }
