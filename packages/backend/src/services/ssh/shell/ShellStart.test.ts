@@ -231,9 +231,7 @@ test('start files that take longer than the shell may take to answer are waited 
 });
 
 test('start files that never end are interrupted, and a line that stays tells what is missing', async (t) => {
-  const quick = new SSHBackend({
-    timing: { firstInjectionMs: 100, interruptSettleMs: 20, shellInitRetryMs: 200, startFilesMs: 600 },
-  });
+  const quick = new SSHBackend({ timing: { interruptSettleMs: 20, startFilesMs: 600 } });
   const tab = await openWithProfile(t, 'sleep 600', quick);
   await tab.until(/\x1b\[2J\x1b\[H.*start files were interrupted.*korvash_precmd/s);
   await tab.run('(exit 3)', 3);

@@ -356,9 +356,12 @@ export class ShellStart {
     return this.#buffer.includes(LINE_TAKEN) && !this.#takesPaste && !this.#standsAtPrompt();
   }
 
-  /** Whether the shell has taken the typed line and asks for another, as when it was interrupted halfway. */
+  /**
+   * Whether the shell has taken the typed line and asks for another, as when it was interrupted halfway. The prompts of an
+   * interrupt may come after the line was typed, but before its echo.
+   */
   #promptsAgain(): boolean {
-    const taken = this.#answer.indexOf(LINE_TAKEN);
+    const taken = this.#answer.indexOf(LINE_TAKEN, this.#answer.lastIndexOf(HOOK_LINE_BEGINNING));
     return taken >= 0 && this.#answer.includes(LINE_EDITOR, taken);
   }
 
