@@ -52,7 +52,13 @@ async function startWindow(t: TestContext, panels: string[]) {
         await move({ x: to.x + (step++ % 8), y: to.y });
         return Promise.race([isAccepted, Promise.resolve(false)]);
       });
+      const drop = await page.evaluateHandle(() => {
+        const ended = new Promise((resolve) => addEventListener('dragend', resolve, { capture: true }));
+        return { ended };
+      });
       await display.xdotool('mouseup', 1);
+      // Until then the browser takes all keys for its drag.
+      await drop.evaluate(({ ended }) => ended.then(() => {}));
     },
   };
 }
