@@ -6,7 +6,7 @@ import { execCollect } from './sshExec.ts';
 const UNIX_QUERY_LIMIT_MS = 8000;
 const WINDOWS_QUERY_LIMIT_MS = 10_000;
 /** A busy machine whose default shell is PowerShell starts that first, and taken for Unix it would get no tab. */
-export const WINDOWS_START_LIMIT_MS = 20_000;
+const WINDOWS_START_LIMIT_MS = 20_000;
 
 const OS_RELEASE_COMMAND = 'cat /etc/os-release 2>/dev/null || cat /usr/lib/os-release 2>/dev/null';
 

@@ -31,7 +31,7 @@ export async function servePowerShell(
   client: Client,
   { login, termType, timing }: PowerShellPlace,
 ): Promise<void> {
-  const command = await bootstrapWindowsSession(session, client);
+  const command = await bootstrapWindowsSession(session, client, timing);
   if (session.hasEnded) return;
   const channel = command && (await openTerminal(client, command, termType, session.size));
   if (session.hasEnded) return;

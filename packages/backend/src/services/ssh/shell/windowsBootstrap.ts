@@ -3,9 +3,10 @@ import type { Client } from 'ssh2';
 import { shouldUseWindowsPowerShellSidecar } from '../../terminal/windows/windowsPowerShellTracking.ts';
 import { WindowsPowerShellTrackingChannel } from '../../terminal/windows/windowsPowerShellTrackingChannel.ts';
 import { buildWindowsPowerShellEncodedCommand } from '../../terminal/windows/windowsPowerShellTrackingScript.ts';
-import { describeWindows, WINDOWS_START_LIMIT_MS } from '../remoteSystem.ts';
+import { describeWindows } from '../remoteSystem.ts';
 import type { SshSession } from '../SshSession.ts';
 import { execCollect } from '../sshExec.ts';
+import type { SshTiming } from '../sshTiming.ts';
 import { buildWindowsPromptMarkerDirectory, RemoteTrackingFiles } from './RemoteTrackingFiles.ts';
 import { BOOTSTRAP_INFO_COMMAND, buildSweepCommand, CONSTRAINED_SIGN } from './windowsScripts.ts';
 
@@ -21,12 +22,11 @@ const CONSTRAINED =
 export async function bootstrapWindowsSession(
   session: SshSession,
   client: Client,
+  { powerShellStartMs }: SshTiming,
 ): Promise<string | undefined> {
-  const { stdout, exitCode } = await execCollect(
-    client,
-    BOOTSTRAP_INFO_COMMAND,
-    WINDOWS_START_LIMIT_MS,
-  ).catch(() => ({ stdout: '{}', exitCode: undefined }));
+  const { stdout, exitCode } = await execCollect(client, BOOTSTRAP_INFO_COMMAND, powerShellStartMs).catch(
+    () => ({ stdout: '{}', exitCode: undefined }),
+  );
   if (!stdout) return undefined;
   // PowerShell as the login shell makes each failure a 1, and once it has seen a Ctrl+C only the last words are run.
   const withCode = (command: string) =>
