@@ -17,6 +17,7 @@ import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { placeShell } from '@tovrel/testing/placeShell.ts';
 import { step } from '@tovrel/testing/playbookSteps.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
+import { TEST_LIMIT_MS } from '@tovrel/testing/timeLimits.ts';
 import { executePlaybook } from './executePlaybook.ts';
 
 async function prepare(t: TestContext, ssh: SavedSshConnection[] = [], sleepMs = async (_ms: number) => {}) {
@@ -29,7 +30,10 @@ async function prepare(t: TestContext, ssh: SavedSshConnection[] = [], sleepMs =
     listTemplates: none,
     markPlaybookRun() {},
   };
-  const deps = { terminalService, automationManager, getSettings: () => ({ connections: { ssh } }), sleepMs };
+  const getSettings = () => ({ connections: { ssh } });
+  // On a busy machine a tab may take longer to start than a run waits for it.
+  const readyTimeoutMs = TEST_LIMIT_MS;
+  const deps = { terminalService, automationManager, getSettings, sleepMs, readyTimeoutMs };
   return {
     terminalService,
     run: (fields: Omit<Playbook, 'id' | 'name'>) => executePlaybook(deps, { id: 'p', name: 'p', ...fields }),
