@@ -387,3 +387,21 @@ for (const shell of SHELLS) {
     assert.equal(await service.holdsWork(id), false);
   });
 }
+
+test('a tab takes what is typed while it opens, and holds work from then on', async (t) => {
+  const service = createTerminalService();
+  service.setRawEventPublisher(() => {});
+  t.after(() => service.kill('new'));
+  const opened = service.createTerminal({
+    type: 'local',
+    id: 'new',
+    title: 'new',
+    cols: 80,
+    rows: 24,
+    shell: '/bin/bash',
+  });
+  for (const keys of ['echo be""gun', '; sleep', ' 60\r']) service.write('new', keys);
+  assert.equal(await service.holdsWork('new'), true);
+  await opened;
+  while (!service.getRecentOutput('new').includes('begun')) await sleep(5);
+});

@@ -300,6 +300,9 @@ export class TerminalService {
 
   /** Types into the tab; what a connecting tab cannot take yet is held and follows when it is ready. */
   write(terminalId: string, data: string): void {
+    const opening = this.#sessions.pendingStart(terminalId);
+    // In the order in which it came, since each waits for the same promise.
+    if (opening) return void opening.then(() => this.write(terminalId, data));
     this.#sessions.hurry(terminalId);
     this.#list.get(terminalId)?.input.write(data);
   }
@@ -505,6 +508,7 @@ export class TerminalService {
 
   /** Whether closing the tab would end or lose something of its user's; what is not known counts as that by default. */
   async holdsWork(terminalId: string, whenUnknown = true): Promise<boolean> {
+    await this.#sessions.pendingStart(terminalId);
     const tab = this.#list.get(terminalId);
     if (!tab) return false;
     return this.#otherWork.some((isAtWork) => isAtWork(terminalId)) || holdsWork(tab, whenUnknown);

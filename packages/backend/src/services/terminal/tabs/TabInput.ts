@@ -50,6 +50,11 @@ export class TabInput {
     this.#events = events;
   }
 
+  /** Whether something that was typed waits for the tab to take it. */
+  get isHolding(): boolean {
+    return this.#heldLength > 0;
+  }
+
   write(data: string): void {
     if (this.#isAnswered(data)) return;
     // A tab may connect again in the middle of a line, whose rest would be another command in the new shell.

@@ -2,9 +2,10 @@ import type { TerminalTab } from './TerminalTab.ts';
 
 /** Whether closing the tab would end or lose something of its user's; `whenUnknown` where that cannot be known. */
 export async function holdsWork(
-  { record, backend, commands }: TerminalTab,
+  { record, backend, commands, input }: TerminalTab,
   whenUnknown: boolean,
 ): Promise<boolean> {
+  if (input.isHolding) return true;
   if (record.runtimeState !== 'ready') return false;
   const { shell, active } = commands;
   if (active || shell.line.hasPendingText) return true;
