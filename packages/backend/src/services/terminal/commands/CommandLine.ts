@@ -166,12 +166,13 @@ export class CommandLine {
    */
   get showsBegunText(): boolean {
     const { lineBeforeCursor, textBehindCursor, cursorLine } = this.#screen;
-    // A search may have been opened before the prompt had arrived here, which it hides.
-    const isTypedHere = !this.isUntouched || this.#lastKeys.endsWith(SEARCH_KEY);
+    // What was typed before the prompt had arrived here stands behind it. Only a search hides that.
+    const isTypedHere =
+      lineBeforeCursor.includes(this.knownPrompt) || !this.isUntouched || this.#lastKeys.endsWith(SEARCH_KEY);
     // Far from the cursor may stand a prompt at the right.
     const line = this.#behindPrompt(lineBeforeCursor) + textBehindCursor.slice(0, 2);
     const below = this.#screen.textBetween(cursorLine + 1, cursorLine + 1);
-    return isTypedHere && (line + below).trim() !== '';
+    return this.hasPendingText && isTypedHere && (line + below).trim() !== '';
   }
 
   #behindPrompt(text: string): string {

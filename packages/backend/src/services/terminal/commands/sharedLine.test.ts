@@ -296,25 +296,31 @@ test('an interrupt that has come too late costs the next command no letter', asy
   assert.deepEqual(await result, ['failed', 2]);
 });
 
-test('a search that somebody opens just before the prompt has arrived is no empty line', async (t) => {
-  const { shell, run, type, print } = await openTab(t);
-  shell.prompt(0);
-  await run('true');
-  type('ls\r');
-  await turns();
-  type('cat\r');
-  await turns();
-  const typed = t.mock.method(shell, 'write', () => {});
-  type('\x12');
-  shell.prompt(0);
-  await turns();
-  print("\r\x1b[K(reverse-i-search)`': ");
-  await assert.rejects(run('make', { lineLimitMs: 2500 }), /somebody has begun/);
-  assert.deepEqual(
-    typed.mock.calls.map(({ arguments: [keys] }) => keys),
-    ['\x12'],
-  );
-});
+for (const [what, keys, echo, shown] of [
+  ['a search that somebody opens', '\x12', '', "\r\x1b[K(reverse-i-search)`': "],
+  ['a line whose next key somebody quotes', 'rm old\x16', 'rm old^\b', 'rm old'],
+] as const) {
+  test(`${what} just before the prompt has arrived gets no key of the system`, async (t) => {
+    const { shell, run, type, print } = await openTab(t);
+    shell.prompt(0);
+    await run('true');
+    type('ls\r');
+    await turns();
+    type('cat\r');
+    await turns();
+    const typed = t.mock.method(shell, 'write', () => {});
+    type(keys);
+    print(echo);
+    shell.prompt(0);
+    await turns();
+    print(shown);
+    await assert.rejects(run('make', { lineLimitMs: 2500 }), /somebody has begun/);
+    assert.deepEqual(
+      typed.mock.calls.map(({ arguments: [text] }) => text),
+      [keys],
+    );
+  });
+}
 
 test('a command never joins what the shell has put on the line by itself', async (t) => {
   const { shell, run, type } = await openTab(t);
