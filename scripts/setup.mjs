@@ -13,6 +13,7 @@ const TEST_PROGRAMS = {
   chromium: 'chromium',
   curl: 'curl',
   fish: 'fish',
+  fzf: 'fzf',
   'libnss_wrapper.so': 'libnss-wrapper',
   less: 'less',
   mksh: 'mksh',

@@ -57,6 +57,11 @@ test('a tab in which somebody has logged in elsewhere says where commands run an
     await terminalService.untilOwnPrompt(tab.id, 10_000);
   };
   assert.match(await run('touch meant-for-the-server'), /^Nothing was run: .* would run on Local\.$/);
+  beforeAnswer = async () => {
+    terminalService.write(tab.id, 'cd /\r');
+    await until(() => terminalService.getCwd(tab.id) === '/');
+  };
+  assert.match(await run('rm -r build'), /^Nothing was run: .* in another program or directory there\.$/);
 });
 
 test('what was allowed for one database does not run in another, although neither question names it', {
@@ -83,7 +88,7 @@ test('what was allowed for one database does not run in another, although neithe
   });
   const answer = await runCommand({ tabIdOrName: 'Local', command: 'drop table users;' }, context);
   assert.deepEqual(asked, ['Local, in `sqlite3`']);
-  assert.match(answer, /^Nothing was run: .* would run in another program there\.$/);
+  assert.match(answer, /^Nothing was run: .* would run in another program or directory there\.$/);
 });
 
 test('what was allowed for a tab does not run in another one that has got its id', async (t) => {

@@ -38,6 +38,8 @@ const REPORT_PAUSE_MS = 100;
 
 /** On an empty line Ctrl-D writes nothing, but leaves a program or a shell within the shell, and its prompt. */
 const LEAVING_KEYS = /^\x04+$/;
+/** What erases there, or goes to the left or right, writes nothing either. */
+const SILENT_KEYS = /^(?:[\x01\x02\x05\x06\b\v\x15\x17\x7f]|\x1b[[O][CDFH]|\x1b\[[1347]~)+$/;
 /** Ctrl-Z and Ctrl-\ stop a program, and the terminal throws away what has been typed ahead. */
 const STOPPING_KEY = /[\x1a\x1c]$/;
 /** Behind these the terminal keeps what is left of a text that has been typed ahead, and echoes nothing of it again. */
@@ -45,8 +47,16 @@ const SHORTENING_KEY = /[\x04\b\x17\x7f]$/;
 const END_OF_FULL_SCREEN = '\x1b[?1049l';
 
 const HERE_DOCUMENT = /<<-?\s*['"\\]?\w/;
-/** Ctrl-R, by which shells search their history. */
-const SEARCH_KEY = '\x12';
+/** Letters, Tab and the keys with arrows, which go on in a list. */
+const LIST_KEY = String.raw`[^\x00-\x1f\x7f]|\t|\x1b[[O][\d;]*[A-Z~]`;
+/** What ends in Ctrl-V, in a search behind Ctrl-R, or in a list that Tab or Ctrl-T has opened behind some text. */
+const HALF_TYPED = new RegExp(
+  String.raw`\x16$|\x12(?:${LIST_KEY}|[\b\x0e\x10\x12\x7f])*$|[^\x00-\x1f\x7f]{2}[\t\x14](?:${LIST_KEY})*$`,
+);
+/** Nobody types more into one. */
+const MAX_LIST_KEYS = 200;
+/** Escape, Ctrl-X and an interrupt. */
+const KEY_BEFORE_ANOTHER = /[\x03\x18\x1b]$/;
 /** Keys that may change a line or recall another one. */
 const EDITING_KEY = /[\x00-\x09\x0b-\x0c\x0e-\x1f\x7f]/;
 /** What is kept of a command that somebody types, in UTF-16 code units. */
@@ -84,6 +94,8 @@ export class CommandLine {
   #typedAtMs = 0;
   /** How often somebody has typed since the tab was opened. */
   inputs = 0;
+  /** How often they have sent a line off, and not only cancelled one. */
+  sentLines = 0;
   #reportedAtMs = 0;
   /** All keys since a shell that reports nothing has begun to read a command, which may have several lines. */
   #command = '';
@@ -113,7 +125,7 @@ export class CommandLine {
     if (!this.hasPendingText) return true;
     if (this.#shell.promptOffset > this.#typedAtOffset && !this.#isTypedAhead) return true;
     // Over a slow line they may have yet to show.
-    if (this.#ring.offset === this.#typedAtOffset) return false;
+    if (this.#ring.offset === this.#typedAtOffset && !SILENT_KEYS.test(this.#begunKeys)) return false;
     if (LEAVING_KEYS.test(this.#begunKeys) && this.prompt !== undefined) return true;
     // Nobody has typed behind a prompt yet.
     const isAlone = this.isPromptAlone || (this.knownPrompt === '' && this.prompt !== undefined);
@@ -160,19 +172,10 @@ export class CommandLine {
     return { keys: this.hasPendingText ? this.#begunKeys : '', isContinued: this.isContinued };
   }
 
-  /**
-   * Whether the tab's own shell shows what somebody has begun. Any key of the system would end the search that they may have
-   * opened there, or become a part of what Escape or Ctrl-V has begun.
-   */
-  get showsBegunText(): boolean {
-    const { lineBeforeCursor, textBehindCursor, cursorLine } = this.#screen;
-    // What was typed before the prompt had arrived here stands behind it. Only a search hides that.
-    const isTypedHere =
-      lineBeforeCursor.includes(this.knownPrompt) || !this.isUntouched || this.#lastKeys.endsWith(SEARCH_KEY);
-    // Far from the cursor may stand a prompt at the right.
-    const line = this.#behindPrompt(lineBeforeCursor) + textBehindCursor.slice(0, 2);
-    const below = this.#screen.textBetween(cursorLine + 1, cursorLine + 1);
-    return this.hasPendingText && isTypedHere && (line + below).trim() !== '';
+  /** Whether a line editor would take a key of the system for a letter, or for the end of a search. */
+  get isHalfTyped(): boolean {
+    const isTypedHere = () => !this.#ring.contentFrom(this.#typedAtOffset).includes(END_OF_FULL_SCREEN);
+    return this.hasPendingText && HALF_TYPED.test(this.#begunKeys.slice(-MAX_LIST_KEYS)) && isTypedHere();
   }
 
   #behindPrompt(text: string): string {
@@ -182,16 +185,13 @@ export class CommandLine {
     return SHELL_PROMPT_END.test(text) ? '' : withoutPrompt(text);
   }
 
-  /** What stands behind the prompt, or has been typed where that does not show it all. */
+  /**
+   * What the screen shows behind the prompt; empty where the command has further lines. Of what it does not show nobody is
+   * told, since that may be a password.
+   */
   get begunText(): string {
-    if (this.isContinued) return this.#command.replaceAll('\r', '\n').trim();
-    const text = this.#screen.lineBeforeCursor + this.#screen.textBehindCursor;
-    const shown = this.#behindPrompt(text).trim();
-    const begunKeys = this.#begunKeys;
-    // A slow shell has yet to show the rest of what was typed ahead.
-    const isWhole = EDITING_KEY.test(begunKeys) || !begunKeys.startsWith(shown);
-    // An Escape shows nothing, but the line editor may take the next key for its second half or for a command.
-    return (isWhole && shown) || (begunKeys || this.#command).replaceAll('\x1b', '<Escape>').trim();
+    if (this.isContinued) return '';
+    return this.#behindPrompt(this.#screen.lineBeforeCursor + this.#screen.textBehindCursor).trim();
   }
 
   /** Whether the text before the cursor ends as a shell's prompt does. */
@@ -210,9 +210,9 @@ export class CommandLine {
     return (isEditingLine || signs.isAtMarkedPrompt) && textBeforeCursor.trim() === '';
   }
 
-  /** Whether a program may wait for another key, as behind Escape, or drop the next one, as bash does behind an interrupt. */
+  /** Whether a shell may wait for another key, as behind Escape, or drop the next one, as bash does behind an interrupt. */
   get mayTakeKey(): boolean {
-    return EDITING_KEY.test(this.#lastKeys.at(-1) ?? '');
+    return KEY_BEFORE_ANOTHER.test(this.#lastKeys);
   }
 
   /** Whether somebody has cancelled a line, and has typed nothing since. */
@@ -289,6 +289,7 @@ export class CommandLine {
     this.isAwaited = false;
     const lineEnds = keys.match(LINE_END) ?? [];
     const endsLine = lineEnds.length > 0;
+    if (lineEnds.some((end) => end !== '\x03')) this.sentLines++;
     if (endsLine) this.#isBegunAtPrompt = false;
     this.isEscaped = (this.isEscaped && !endsLine) || ESCAPE.test(keys.split(LINE_END).at(-1)!);
     this.hasPendingText = !/[\r\n\x03]$/.test(keys);
@@ -306,6 +307,11 @@ export class CommandLine {
     if (isAtPrompt && !this.isContinued)
       this.knownPrompt = lineBeforeCursor.slice(findPrompt(lineBeforeCursor, this.knownPrompt)?.start);
     return isAtPrompt;
+  }
+
+  /** The tab's own shell runs what has been typed. What follows goes to a program. */
+  commandBegins(): void {
+    this.#command = this.#begunKeys;
   }
 
   /** The system has typed a whole command. */

@@ -5,9 +5,10 @@ import {
   SH_PROMPT_END,
   WINDOWS_PROMPT,
 } from '../shell/prompts.ts';
-import { READER_LIMIT_MS } from '../shellActivity.ts';
+import { READER_LIMIT_MS, type ShellActivity } from '../shellActivity.ts';
+import { findPrompt } from './findPrompt.ts';
 import type { LineReader } from './LineReader.ts';
-import { BegunLineStands, CUT_LINE, type TabLine } from './TabLine.ts';
+import { BegunLineStands, CUT_LINE, refuseBusy, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 import { type TypedCommand, typeCommand, typeForCsh, typeForPowerShell } from './typedCommand.ts';
 
@@ -27,6 +28,8 @@ const LINE_EDITOR_MS = 500;
 /** Programs that read the language of `sh`. */
 const SH_NAME = /^(?:(?:r?ba|da|z|m?k|ya|a)?sh|ksh93)$/;
 const CSH_NAME = /^t?csh$/;
+/** Programs that choose from a list by what is typed behind a prompt like a shell's. */
+const CHOOSER = /^(?:fzf|fzy|gum|peco|percol|sk)$/;
 
 const DRAW_ANEW = '\x0c';
 
@@ -54,18 +57,35 @@ export class ForeignLine {
     this.#isTried = false;
   }
 
-  /** The prompt "core1# " may be that of a router or of zsh, which the machine can tell where it is the tab's own. */
+  /**
+   * The prompt "core1# " may be that of a router or of zsh, which the machine can tell where it is the tab's own. Fails where
+   * it tells that no shell and no interpreter reads the line.
+   */
   async #findLanguage(): Promise<'sh' | 'csh' | undefined> {
     const { state, backend, record, screen, line } = this.#tab;
+    const { knownPrompt } = line;
     const prompt = line.learnPrompt() ? line.knownPrompt : screen.textBeforeCursor;
     if (SH_PROMPT.test(prompt)) return 'sh';
     // A device may end its session when it is asked.
     if (!state.hasPrompted && backend.isPosixShell?.(record.ptyId) === undefined) return undefined;
     const activity = await backend.getActivity?.(record.ptyId, READER_LIMIT_MS).catch(() => undefined);
+    if (activity && this.#isReadByProgram(activity, knownPrompt)) throw refuseBusy(this.#tab);
     const shell = activity?.shell;
     if (shell) return SH_NAME.test(shell) ? 'sh' : CSH_NAME.test(shell) ? 'csh' : undefined;
     const isSh = state.language === 'sh' && SH_PROMPT_END.test(prompt) && !FISH_ROOT_PROMPT.test(prompt);
     return isSh ? 'sh' : undefined;
+  }
+
+  #isReadByProgram({ hasKeys, shell, program = '' }: ShellActivity, knownPrompt: string): boolean {
+    const { state, screen, line } = this.#tab;
+    if (hasKeys) {
+      // `read` asks with the line editor of the tab's own shell. `exec` may have put another one in its place, which prompts.
+      const isPrompt = line.isAtShellPrompt || findPrompt(screen.lineBeforeCursor, knownPrompt) !== undefined;
+      return state.isRunning && knownPrompt !== '' && !isPrompt;
+    }
+    // Where nothing looks like a prompt, a program may run that shows nothing.
+    const isPrompted = line.prompt !== undefined || line.isAwaited || screen.isEditingLine;
+    return shell === undefined && (!isPrompted || CHOOSER.test(program));
   }
 
   /** Waits until the reader has shown its prompt. Fails where its line is not known to be empty. */

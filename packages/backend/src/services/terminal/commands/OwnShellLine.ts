@@ -57,7 +57,7 @@ export class OwnShellLine {
     if (state.holdsLine && this.#isAsking) throw refuseWhileAsked(screen.textBeforeCursor.trim());
     await this.#promptIsDrawn(signal);
     await this.#readsAhead(signal);
-    const isBegun = line.showsBegunText || (this.#hasKeys && (await this.#saysLineIsBegun(signal)));
+    const isBegun = line.isHalfTyped || (this.#hasKeys && (await this.#saysLineIsBegun(signal)));
     const isFree = !isBegun && (this.#hasKeys || (!line.hasPendingText && (await this.#comesToRest(signal))));
     const redrawMs = this.#hasKeys ? REDRAW_MS : SLOW_REDRAW_MS;
     await screen.until(() => screen.cursorColumn > 0, redrawMs, signal);
@@ -83,11 +83,11 @@ export class OwnShellLine {
     return this.#hasKeys;
   }
 
-  /** What was typed ahead may end in the middle of a line or a command, of which the next one would become a part. */
+  /** Lines that were typed ahead may be the beginning of a longer command, in which bash answers no line key. */
   async #readsAhead(signal: AbortSignal): Promise<void> {
     const { state, line, screen } = this.#tab;
-    if (!state.mayReadAhead && !line.hasPendingText) return;
-    await screen.until(() => line.isContinued || line.showsBegunText, READ_AHEAD_MS, signal);
+    if (!state.mayReadAhead) return;
+    await screen.until(() => line.isContinued, READ_AHEAD_MS, signal);
     if (line.isContinued) throw new BegunLineStands(line.begunText);
     state.hasReadAhead();
   }

@@ -18,7 +18,7 @@ import {
 import { followCommand, withTrackingFailure } from './commandTracking.ts';
 import { UNFINISHED, waitForCommandEnd } from './commandWait.ts';
 import { isStatementOpen, OPEN_STATEMENT } from './openStatement.ts';
-import { BusyTab, RefusedCommand } from './TabLine.ts';
+import { BegunLineStands, BusyTab, RefusedCommand } from './TabLine.ts';
 import { TabShell } from './TabShell.ts';
 import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
 import { UnreportedEnds } from './UnreportedEnds.ts';
@@ -146,9 +146,14 @@ export class TabCommands {
       if (token) void this.#follow(command, token);
       else this.#unreportedEnds.watch(command, reader);
     } catch (error) {
-      if (error instanceof RefusedCommand) command.refusal = error;
-      this.#finish(command, -1, failureOutput(error));
+      this.#fail(command, error);
     }
+  }
+
+  /** The command has not been typed, and never will be. */
+  #fail(command: TrackedCommand, error: unknown): void {
+    if (error instanceof RefusedCommand) command.refusal = error;
+    this.#finish(command, -1, failureOutput(error));
   }
 
   async #runInBackend(command: TrackedCommand): Promise<void> {
@@ -217,6 +222,7 @@ export class TabCommands {
         return;
       case 'preexec':
         state.commandBegins(report.lines);
+        this.shell.line.commandBegins();
         command?.lineRuns(report.lines, offset);
         return;
       case 'precmd': {
@@ -327,6 +333,10 @@ export class TabCommands {
     if (suppresses) task.suppressFinishCallback = true;
 
     const reason = await waitForCommandEnd(ended, options);
+    const { line } = this.shell;
+    // Nobody would expect it to begin once it is out of sight.
+    if (reason === 'skipped' && !this.#hasStarted(command) && (line.hasPendingText || line.isContinued))
+      this.#fail(command, new BegunLineStands(line.begunText));
     if (reason === 'timed-out') this.#unreportedEnds.outlastedWait(command);
     if (reason === 'ended' || ended.aborted) {
       if (this.#isClosed) throw new UnknownTask(taskId);

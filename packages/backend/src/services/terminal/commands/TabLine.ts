@@ -1,6 +1,7 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import { nameTypedProgram } from '../shell/nameTypedProgram.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import type { CommandLine } from './CommandLine.ts';
 import type { ShellState } from './ShellState.ts';
@@ -31,11 +32,24 @@ export class BusyTab extends RefusedCommand {}
 export class BegunLineStands extends RefusedCommand {
   constructor(begun: string) {
     super(
-      `In the terminal tab stands a line that somebody has begun: "${begun}". The shell would take this command for the ` +
-        'rest of it, so nothing was run. Use another tab, or ask the user to send that line or to clear it. Once they have ' +
-        'said that it is not needed, Ctrl-C by write_stdin clears it.',
+      `In the terminal tab stands a line that somebody has begun${begun && `: "${begun}"`}. The shell would take this ` +
+        'command for the rest of it, so nothing was run. Use another tab, or ask the user to send that line or to clear ' +
+        'it. Once they have said that it is not needed, Ctrl-C by write_stdin clears it.',
     );
   }
+}
+
+/** Something reads what is typed that asks for no command. */
+export function refuseBusy({ state, screen, record }: TabLine): RefusedCommand {
+  const isWindows = record.remoteOs === 'windows';
+  // The console of Windows paints the line later than the shell reports it.
+  const isShown = state.isRunning && !isWindows;
+  const program = isShown && nameTypedProgram(screen.signs.runningLine, false);
+  const name = program ? `"${program}"` : 'a program';
+  return new RefusedCommand(
+    `The terminal tab runs ${name}, which does not ask for a command: it would take this one as its own input. ` +
+      'Nothing was run. Answer or end that program with write_stdin, wait until it has ended, or use another tab.',
+  );
 }
 
 /** The shell asks something before it goes on, and would take a command for the answer. */

@@ -1,8 +1,7 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
-import { nameTypedProgram } from '../shell/nameTypedProgram.ts';
-import { READER_LIMIT_MS, type ShellActivity } from '../shellActivity.ts';
+import type { ShellActivity } from '../shellActivity.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import { typeText } from '../typeText.ts';
 import { CommandLine } from './CommandLine.ts';
@@ -12,7 +11,7 @@ import { type LineReader, whoReadsNext } from './LineReader.ts';
 import { OwnShellLine } from './OwnShellLine.ts';
 import { PipeLine } from './PipeLine.ts';
 import { ShellState } from './ShellState.ts';
-import { BegunLineStands, RefusedCommand, type TabLine } from './TabLine.ts';
+import { BegunLineStands, RefusedCommand, refuseBusy, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 
 /** How long a command waits for start files; whoever waits for it gives up a little later. */
@@ -33,6 +32,10 @@ const STILL_STARTING =
 
 const NO_PROMPT_FILE =
   'The PowerShell of this tab takes commands from a file, which cannot be written now. Nothing was run.';
+
+const HAS_MOVED =
+  'While this command waited, somebody has run a line in the terminal tab, which may have led to another directory, machine ' +
+  'or program. Nothing was run. Look at the tab, and run the command again if it still fits.';
 
 type LineWait = Pick<RunCommandOptions, 'lineLimitMs' | 'onBegunLine'>;
 
@@ -105,6 +108,8 @@ export class TabShell {
     const { backend, record } = this.#tab;
     const refusal = backend.getCommandRefusal?.(record.ptyId);
     if (refusal) throw new RefusedCommand(refusal);
+    const { sentLines } = this.line;
+    const directory = this.#ownDirectory;
     await this.#starts(signal);
     const endMs = performance.now() + lineLimitMs;
     let isAwaited = false;
@@ -117,6 +122,8 @@ export class TabShell {
         const reader = await this.#findReader(signal);
         // What somebody has typed just before may have begun a program meanwhile.
         if (this.reader !== reader || isChanged()) continue;
+        const isThere = directory !== undefined && this.#ownDirectory === directory;
+        if (this.line.sentLines !== sentLines && !isThere) throw new RefusedCommand(HAS_MOVED);
         if (isAwaited) onBegunLine?.(false);
         return reader;
       } catch (error) {
@@ -129,17 +136,20 @@ export class TabShell {
     return 'program';
   }
 
+  /** Where the tab's own shell runs the next command. Behind another one nobody knows. */
+  get #ownDirectory(): string | undefined {
+    const { backend, record } = this.#tab;
+    return this.reader === 'own shell' ? (backend.getCwd(record.ptyId) ?? '') : undefined;
+  }
+
   async #findReader(signal: AbortSignal): Promise<LineReader> {
     await this.#programEnds(signal);
     const { reader, line } = this;
     if (reader === 'program' && line.isContinued) throw new BegunLineStands(line.begunText);
-    if (reader === 'program') throw new RefusedCommand(this.#busyText());
+    if (reader === 'program') throw refuseBusy(this.#tab);
     if (reader === 'own shell') await this.own.prepare(signal);
     else if (reader === 'prompt file') await this.#showsBarePrompt(signal);
-    else if (reader !== 'pipe') {
-      await this.foreign.prepare(reader, signal);
-      if (await this.#isReadByProgram()) throw new RefusedCommand(this.#busyText());
-    }
+    else if (reader !== 'pipe') await this.foreign.prepare(reader, signal);
     return reader;
   }
 
@@ -159,7 +169,7 @@ export class TabShell {
     const isFree = () => isBare() && (!line.hasPendingText || line.isPromptAlone);
     await screen.until(isFree, PROGRAM_LIMIT_MS, signal);
     if (isFree() || signal.aborted) return;
-    throw line.hasPendingText ? new BegunLineStands(line.begunText) : new RefusedCommand(this.#busyText());
+    throw line.hasPendingText ? new BegunLineStands(line.begunText) : refuseBusy(this.#tab);
   }
 
   /**
@@ -178,17 +188,9 @@ export class TabShell {
     return (await this.#getActivity())?.shell !== undefined;
   }
 
-  /** Where nothing looks like a prompt, a program may run that shows nothing. */
-  async #isReadByProgram(): Promise<boolean> {
-    const { screen } = this.#tab;
-    if (this.line.prompt !== undefined || this.line.isAwaited || screen.isEditingLine) return false;
-    const activity = await this.#getActivity(READER_LIMIT_MS);
-    return activity !== undefined && !activity.hasKeys && activity.shell === undefined;
-  }
-
-  async #getActivity(limitMs?: number): Promise<ShellActivity | undefined> {
+  async #getActivity(): Promise<ShellActivity | undefined> {
     const { backend, record } = this.#tab;
-    return backend.getActivity?.(record.ptyId, limitMs).catch(() => undefined);
+    return backend.getActivity?.(record.ptyId).catch(() => undefined);
   }
 
   interrupt(): void {
@@ -258,16 +260,5 @@ export class TabShell {
       await screen.until(hasEnded, ASKING_LIMIT_MS, signal);
       if (question && question === readQuestion()) return;
     }
-  }
-
-  #busyText(): string {
-    // The console of Windows paints the line later than the shell reports it.
-    const isShown = this.state.isRunning && !this.isWindows;
-    const program = isShown && nameTypedProgram(this.#tab.screen.signs.runningLine, false);
-    const name = program ? `"${program}"` : 'a program';
-    return (
-      `The terminal tab runs ${name}, which does not ask for a command: it would take this one as its own input. ` +
-      'Nothing was run. Answer or end that program with write_stdin, wait until it has ended, or use another tab.'
-    );
   }
 }

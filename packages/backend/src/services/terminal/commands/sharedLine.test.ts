@@ -267,7 +267,7 @@ test('a command never joins what a slow shell within the shell has yet to show',
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   type('rm -r ');
   t.mock.timers.tick(60_000);
-  await assert.rejects(run('make', { lineLimitMs: 0 }), /somebody has begun: "rm -r"/);
+  await assert.rejects(run('make', { lineLimitMs: 0 }), /somebody has begun\./);
   assert.equal(write.mock.callCount(), 1);
 });
 
@@ -361,7 +361,7 @@ for (const [name, place] of Object.entries(SHELLS)) {
         await type(keys, shown);
         leave();
         const answer = await refusal('echo agent');
-        assert.match(answer, /^agent,|somebody has begun: ".*touch unsent/, begun);
+        assert.match(answer, /^agent,|somebody has begun/, begun);
         const files = readdirSync(home).filter((file) => /unsent|agent|open/.test(file));
         assert.deepEqual(files, [], begun);
         // fish drops one that comes while it still draws.
@@ -467,4 +467,106 @@ test('tcsh over SSH: a command waits until a busy machine tells who would read i
   assert.deepEqual(await run('echo one\necho two'), ['one\ntwo', -1]);
   await type('cat\r', /# cat\n/);
   assert.match(await refusal('echo agent'), /runs a program/);
+});
+
+const BRANCH_PROMPT = {
+  '.bashrc': "PS1='[main] '",
+  '.zshrc': "PS1='[main] '",
+  '.config/fish/config.fish': "function fish_prompt; echo -n '[main] '; end",
+};
+
+for (const shell of ['bash', 'zsh', 'fish']) {
+  test(`${shell}: a line is empty behind any prompt, whatever somebody has typed and seen before`, async (t) => {
+    const { run, type, leave } = await openShellTab(t, { shell, startFiles: BRANCH_PROMPT });
+    await run('cd');
+    for (const [what, keys, shown, rest, left] of [
+      [
+        'a pager below a full scrollback',
+        'seq 6000; less .bashrc\r',
+        /PS1=/,
+        'q',
+        /^6000\n(.*\n)*\[main\] *$/m,
+      ],
+      ['an erased text', 'text', /\] text/, '\x7f'.repeat(4), /\[main\] *$/],
+      ['an interpreter', 'sqlite3\r', /^sqlite> $/m, '\x04', /\[main\] *$/],
+    ] as const) {
+      await type(keys, shown);
+      await type(rest, left);
+      leave();
+      assert.deepEqual(await run('echo free; sh -c "exit 3"', { lineLimitMs: 0 }), ['free', 3], what);
+    }
+  });
+}
+
+test('a refusal tells nothing that the screen has not shown, and a client behind a password takes commands', async (t) => {
+  const startFiles = { '.bashrc': `PS1='vm$ '; open() { read -rsp 'Password: ' word; echo; sqlite3 "$1"; }` };
+  const { run, refusal, type, leave } = await openShellTab(t, { shell: 'bash', startFiles });
+  await run('cd; touch app.db');
+  await type('open ap\t\r', /Password: $/m);
+  await type('hunter2\r', /^sqlite> $/m);
+  assert.deepEqual(await run('select 42;'), ['42', -1]);
+  await type("select 'a\r", /\.\.\.> $/m);
+  leave();
+  const answer = await refusal('select 43;');
+  assert.match(answer, /somebody has begun/);
+  assert.doesNotMatch(answer, /hunter2/);
+});
+
+test('a command that has waited for a line runs only where it was meant to', async (t) => {
+  const startFiles = { '.bashrc': "mkdir -p ~/other; PS1='vm$ '" };
+  const { service, home, run, type, leave } = await openShellTab(t, { shell: 'bash', startFiles });
+  await run('cd');
+  const runBehind = async (begun: string, rest: string) => {
+    await type(begun, new RegExp(`\\$ ${RegExp.escape(begun)}$`, 'm'));
+    leave();
+    let isAwaited = false;
+    const onBegunLine = (isNow: boolean) => {
+      isAwaited = isNow;
+    };
+    const answer = run('pwd', { onBegunLine }).then(String, ({ message }: Error) => message);
+    await until(() => isAwaited);
+    service.write('tab', rest);
+    return answer;
+  };
+  assert.equal(await runBehind('tru', 'e\r'), `${home},0`);
+  assert.equal(await runBehind('cd oth', '\x03'), `${home},0`);
+  assert.match(await runBehind('cd oth', 'er\r'), /somebody has run a line .* Nothing was run/);
+  assert.equal(String(await run('pwd')), `${home}/other,0`);
+  assert.match(await runBehind("PS1='there$ ' da", 'sh\r'), /somebody has run a line .* Nothing was run/);
+  assert.match(await runBehind('ex', 'it\r'), /somebody has run a line .* Nothing was run/);
+
+  // Nor does it begin once nobody waits for it any more.
+  await type('tru', /\$ tru$/m);
+  await assert.rejects(run('touch ran', { shouldSkip: () => true }), /somebody has begun: "tru"/);
+  await type('e\r', /true\nvm\$ $/m);
+  assert.equal(String(await run('ls ran 2>/dev/null')), ',2');
+});
+
+for (const [shell, line, shown] of [
+  ['bash', 'read -ep "Name: " name; echo got-$name', /Name: $/m],
+  ['zsh', 'vared -cp "Name: " name; echo got-$name', /Name: $/m],
+  ['fish', 'read name; echo got-$name', /^read> $/m],
+  ['bash', 'echo got-$(seq 3 | fzf)', /^> *$/m],
+  ['bash', 'echo got-$(seq 3 | fzf --height 50%)', /^> *$/m],
+] as const) {
+  test(`${shell}: no command becomes the answer to "${line}"`, async (t) => {
+    const { refusal, run, type, leave } = await openShellTab(t, { shell, startFiles: BRANCH_PROMPT });
+    await run('cd');
+    await type(`${line}\r`, shown);
+    leave();
+    assert.match(await refusal('echo agent'), /does not ask for a command/);
+    await type('2\r', /^got-2$/m);
+  });
+}
+
+test('a key that shows nothing on the empty line of a shell within the shell begins no line', async (t) => {
+  const startFiles = { '.inputrc': 'set bell-style none', '.bashrc': "PS1='vm$ '" };
+  const { service, run, type, leave } = await openShellTab(t, { shell: 'bash', startFiles });
+  await run('cd');
+  await type('bash\r', /bash\nvm\$ $/m);
+  for (const key of ['\x7f', '\x1b[H']) {
+    service.write('tab', key);
+    leave();
+    assert.deepEqual(await run('echo free', { lineLimitMs: 0 }), ['free', -1]);
+  }
 });

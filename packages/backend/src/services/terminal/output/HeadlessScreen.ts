@@ -376,15 +376,20 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
 
   /** Whether a line goes on from the one above. */
   isWrapped(line: number): boolean {
-    return this.#terminal.buffer.active.getLine(line)?.isWrapped === true;
+    return this.#lineAt(line)?.isWrapped === true;
+  }
+
+  /** Behind the last line of a full scrollback the emulator would find the oldest one. */
+  #lineAt(index: number) {
+    const buffer = this.#terminal.buffer.active;
+    return index < buffer.length ? buffer.getLine(index) : undefined;
   }
 
   /** The text between two lines, both included; a long line that the screen has wrapped is one line again. */
   textBetween(firstLine: number, lastLine: number, lastColumn?: number): string {
-    const buffer = this.#terminal.buffer.active;
     let text = '';
     for (let index = firstLine; index <= lastLine; index++) {
-      const line = buffer.getLine(index);
+      const line = this.#lineAt(index);
       if (!line) continue;
       if (index > firstLine && !line.isWrapped) text += '\n';
       text += line.translateToString(true, 0, index === lastLine ? lastColumn : undefined);

@@ -5,7 +5,7 @@ import {
   type TerminalCommandResult,
   UnknownTask,
 } from '../../../terminal/commands/commandTasks.ts';
-import { BusyTab, RefusedCommand } from '../../../terminal/commands/TabLine.ts';
+import { BegunLineStands, BusyTab, RefusedCommand } from '../../../terminal/commands/TabLine.ts';
 import type { TerminalService } from '../../../terminal/TerminalService.ts';
 import { frameTerminalContent, type ToolTab } from '../toolTabs.ts';
 import { truncateCommandOutput } from './commandOutput.ts';
@@ -88,6 +88,8 @@ export function explainCommandFailure(error: unknown, tab: ToolTab): string {
 export function formatCommandFailure(error: unknown, tab: ToolTab, terminalService: TerminalService): string {
   const reason = explainCommandFailure(error, tab);
   if (!(error instanceof RefusedCommand)) return reason;
+  // It says what stands there. A password that was typed by mistake may stand above.
+  if (error instanceof BegunLineStands) return `Error: ${reason}`;
   const isBusy = error instanceof BusyTab;
   const screen = terminalService.getProgramOutput(tab.id);
   const activeId = terminalService.getActiveTaskId(tab.id);
