@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { findProgram, lacks } from '@tovrel/testing/lacks.ts';
 import { openShellTab, until } from '@tovrel/testing/openShellTab.ts';
@@ -124,6 +126,27 @@ for (const { title, ...place } of PLACES) {
     assert.match(await refusal('"agent"'), /somebody has begun/);
   });
 }
+
+test('in PowerShell on Unix each Enter that is typed while a program runs ends its line', {
+  skip: lacks('pwsh'),
+}, async (t) => {
+  const { home, run, type, screen } = await openShellTab(t, { shell: 'pwsh' });
+  await until(() => /^PS .*> *$/m.test(screen()));
+  await run('cd /');
+  const enters = { Emacs: '\r', Windows: '\r', Vi: '\x1b\r' };
+  for (const [mode, enter] of Object.entries(enters)) {
+    await run(`Set-PSReadLineOption -EditMode ${mode}`);
+    const running = run(`sh -c "echo ${mode}; until rm ~/go 2>/dev/null; do sleep 0.05; done"`);
+    await until(() => screen().trimEnd().endsWith(`\n${mode}`));
+    await type(`"${mode}" + 1${enter}"${mode}" + 2\r`, new RegExp(`^"${mode}" \\+ 2`, 'm'));
+    writeFileSync(join(home, 'go'), '');
+    await running;
+    await until(() => new RegExp(`^${mode}1 *\\n[^]*^${mode}2 *\\n`, 'm').test(screen()));
+  }
+  await run('Set-PSReadLineKeyHandler Ctrl+Enter AddLine');
+  await type('"own"', /> "own" *$/m);
+  await type('\n', /> "own" *\n>> *$/);
+});
 
 test('what is typed into a shell of the other kind is judged by the rules of both', {
   skip: lacks('pwsh'),

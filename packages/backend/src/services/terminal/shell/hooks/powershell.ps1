@@ -75,8 +75,15 @@
     . $k.hook
     if ($k.key) {
       $keys = 'F12,h', 'F12,l'
+      # While a program runs, a Unix terminal makes a line feed of Enter. The editor takes that for Ctrl+Enter, which ends no
+      # line: the next one would join it, or run before it in the edit mode of Windows. Other meanings are somebody's own.
+      $free = $IsWindows -eq $false -and (Get-PSReadLineKeyHandler Ctrl+Enter).Function -in $null, 'InsertLineAbove'
       Set-PSReadLineKeyHandler $keys -ScriptBlock $k.keys
-      if ($k.r::GetOptions().EditMode -eq 'Vi') { Set-PSReadLineKeyHandler $keys -ScriptBlock $k.keys -ViMode Command }
+      if ($free) { Set-PSReadLineKeyHandler Ctrl+Enter AcceptLine }
+      if ($k.r::GetOptions().EditMode -eq 'Vi') {
+        Set-PSReadLineKeyHandler $keys -ScriptBlock $k.keys -ViMode Command
+        if ($free) { Set-PSReadLineKeyHandler Ctrl+Enter ViAcceptLine -ViMode Command }
+      }
     }
     & $k.say edit "r=$($k.rows)"
     $line = & $function:PSConsoleHostReadLine
