@@ -56,6 +56,7 @@ const KINDS: Kinds<{ core: OpenEmulatorInsides; line: LineInsides; renderer: Pla
     _oscLinkService: { getLinkData: 'function', _dataByLinkId: 'object' },
     _writeBuffer: { handleUserInput: 'function' },
     _selectionService: { _oldSelectionStart: 'undefined' },
+    _renderService: { _pausedResizeTask: { set: 'function' } },
     _syncTextArea: 'function',
     _createRenderer: 'function',
   },
@@ -106,7 +107,7 @@ async function findKinds({
 }
 
 test('both emulators have every inner member that is used of them', async (t) => {
-  const { _selectionService, _syncTextArea, _createRenderer, ...core } = KINDS.core;
+  const { _selectionService, _renderService, _syncTextArea, _createRenderer, ...core } = KINDS.core;
   const kinds = { core, line: KINDS.line };
   const emulator = new xterm.Terminal({ allowProposedApi: true });
   assert.deepEqual(await findKinds({ emulator, output: OUTPUT, kinds }), kinds);

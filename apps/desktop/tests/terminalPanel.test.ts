@@ -244,6 +244,19 @@ test('a tab that is split off takes the keys, by pointer and by menu', async (t)
   await hasKeys(chosen);
 });
 
+test('a tab that comes to light in a lower panel shows what is typed into it', async (t) => {
+  const { page } = await startDesktop(t);
+  const uncovered = await ShownTerminal.open(page);
+  await uncovered.run('seq 30');
+  await uncovered.shows(/^30$/m);
+  const { id } = await ShownTerminal.open(page);
+  await workspaceOf(page).tab(id).click({ button: 'right' });
+  await menuItem(page, 'Split Down').click();
+  await uncovered.view.click();
+  await page.keyboard.type('typed');
+  await uncovered.view.locator('.xterm-rows').getByText('typed').waitFor();
+});
+
 test('a double click on the cross of a tab closes that one, and asks nothing', async (t) => {
   const { page } = await startDesktop(t);
   const { tab, tabs } = workspaceOf(page);

@@ -35,6 +35,8 @@ export interface EmulatorInsides {
 /** What only a window's emulator has, and only once it is open. */
 export interface OpenEmulatorInsides extends EmulatorInsides {
   _selectionService: { _oldSelectionStart: unknown };
+  /** Keeps the new size of a hidden terminal until the page is idle or the terminal is shown. */
+  _renderService: { _pausedResizeTask: { set(resize: () => void): void } };
   /** Puts the field that takes the keys where the cursor is, as each move of the cursor does. */
   _syncTextArea(): void;
   _createRenderer(): PlainRendererInsides;

@@ -16,6 +16,7 @@ import { blinkCursor } from './blinkCursor.ts';
 import { createEmulator, loadTerminalFont, toEmulatorOptions } from './emulator.ts';
 import { GpuRenderer } from './GpuRenderer.ts';
 import type { PooledRuntime } from './LingeringPool.ts';
+import { mendHiddenResize } from './mendHiddenResize.ts';
 import { PasteGate } from './PasteGate.ts';
 import { RECOVERY_TERMINAL_REFIT_REQUEST, RuntimeRefit } from './RuntimeRefit.ts';
 import { showScrollbarOnScroll } from './showScrollbarOnScroll.ts';
@@ -141,6 +142,7 @@ export class TerminalRuntime implements PooledRuntime {
     if (!this.#hasFont || this.#mountEl.clientWidth <= 0 || this.#mountEl.clientHeight <= 0) return false;
     if (!this.term.element) {
       this.term.open(this.#mountEl);
+      mendHiddenResize(this.term);
       claimKeys(this.term.textarea!);
     }
     this.#gpu.engage();
@@ -178,13 +180,13 @@ export class TerminalRuntime implements PooledRuntime {
   }
 
   /**
-   * While another window shows the tab, its output is made for that one's width. The height stays: a hidden emulator that
-   * loses rows scrolls away from its end. A shown one gets its own size back from whoever types here next.
+   * While another window shows the tab, its output is made for that one's size. A shown emulator gets its own size back
+   * from whoever types here next.
    */
   #followSize({ terminalId, cols, rows }: Pushes['terminal:resized']): void {
     if (terminalId !== this.terminalId) return;
     this.#hasLostSize = this.#isActive && !isSameSize({ cols, rows }, this.term);
-    if (!this.#isActive) this.term.resize(cols, this.term.rows);
+    if (!this.#isActive) this.term.resize(cols, rows);
   }
 
   #takeSizeBack(): void {
