@@ -169,7 +169,7 @@ export class HistorySqliteStore {
     return this.#views.load(sessionId);
   }
 
-  /** Latest update first; reads no message. */
+  /** Latest update first; reads no messages but the first question of a chat without a title. */
   listUiSessionSummaries(): UiSessionSummary[] {
     return this.#views.listSummaries();
   }

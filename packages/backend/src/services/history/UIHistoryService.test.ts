@@ -13,6 +13,7 @@ import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { openSqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { HistorySqliteStore } from './HistorySqliteStore.ts';
 import { UIHistoryService } from './UIHistoryService.ts';
+import { buildUiSessionSummary } from './uiHistoryHelpers.ts';
 
 function openStore(t: TestContext): HistorySqliteStore {
   const store = new HistorySqliteStore({ filePath: join(temporaryDirectory(t), 'history.sqlite') });
@@ -381,6 +382,18 @@ test('a chat loses the name that its first message gave it with that message, an
     const event = title === 'First' ? ({ type: 'rollback', messageId: 'q1' } as const) : ask('q2', 'Second');
     for (const id of ['unnamed', 'named', 'named before']) service.recordEvent(id, event);
   }
+  service.dispose();
+});
+
+test('a chat that was stored without a title has that of its first question before anybody opens it', (t) => {
+  const store = openStore(t);
+  const messages: UiMessage[] = [
+    { id: 'q', role: 'user', type: 'text', content: 'Check\nthe disks', timestamp: 0 },
+  ];
+  const session = { id: 's', title: 'New Chat', messages, updatedAt: 0 };
+  store.saveUiSessions([{ session, summary: buildUiSessionSummary(session) }]);
+  const service = new UIHistoryService({ store });
+  assert.equal(service.getSessionSummary('s')?.title, 'Check the disks');
   service.dispose();
 });
 

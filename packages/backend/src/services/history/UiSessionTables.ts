@@ -8,6 +8,7 @@ import type {
 import type { SqliteDatabase } from '../../util/disk/openSqliteDatabase.ts';
 import { deleteRows } from './deleteRows.ts';
 import { explainFailure } from './explainFailure.ts';
+import { restoreLegacyAutoTitle } from './uiHistoryHelpers.ts';
 
 /** What a session row shows of its last message when the caller gives no summary. */
 const PREVIEW_LENGTH = 200;
@@ -56,9 +57,10 @@ export class UiSessionTables {
 
   /** Latest update first. */
   listSummaries(): UiSessionSummary[] {
-    return this.#statements.selectSummaries.all().map((row) => ({
+    const { selectSummaries, selectFirstInput } = this.#statements;
+    return selectSummaries.all().map((row) => ({
       id: row.id,
-      title: row.title,
+      title: restoreLegacyAutoTitle(row.title, () => selectFirstInput.get(row.id)?.content),
       updatedAt: row.updated_at,
       messagesCount: row.messages_count,
       lastMessagePreview: row.last_message_preview,
@@ -185,6 +187,8 @@ function prepareStatements(database: SqliteDatabase) {
     selectMessages: database.prepare<MessageRow>(
       'SELECT * FROM ui_session_messages WHERE session_id = ? ORDER BY position',
     ),
+    selectFirstInput: database.prepare<{ content: string }>(`
+      SELECT content FROM ui_session_messages WHERE session_id = ? AND role = 'user' ORDER BY position LIMIT 1`),
     countMessages: database.prepare<{ count: number }>(
       'SELECT COUNT(*) AS count FROM ui_session_messages WHERE session_id = ?',
     ),

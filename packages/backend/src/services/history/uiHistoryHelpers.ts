@@ -35,15 +35,21 @@ function closeUnfinishedCommand(message: UiMessage): UiMessage {
 
 /** Gives a session without a title of its own, or with one that earlier versions cut off, its full automatic title. */
 export function restoreLegacyAutoTitleIfTruncated(session: UiSession): void {
-  const title = session.title.trim();
-  const isMissing = title === '' || title === NEW_CHAT_TITLE;
-  const beginning = title.endsWith('...') ? title.slice(0, -3) : '';
-  if (!isMissing && beginning === '') return;
+  const readFirstInput = () => session.messages.find((message) => message.role === 'user')?.content;
+  session.title = restoreLegacyAutoTitle(session.title, readFirstInput);
+}
 
-  const firstInput = session.messages.find((message) => message.role === 'user')?.content;
-  if (!firstInput) return;
+/** Reads the first input only where the title may need it. */
+export function restoreLegacyAutoTitle(title: string, readFirstInput: () => string | undefined): string {
+  const known = title.trim();
+  const isMissing = known === '' || known === NEW_CHAT_TITLE;
+  const beginning = known.endsWith('...') ? known.slice(0, -3) : '';
+  if (!isMissing && beginning === '') return title;
+
+  const firstInput = readFirstInput();
+  if (!firstInput) return title;
   const autoTitle = buildAutoSessionTitle(firstInput);
-  if (isMissing || autoTitle.startsWith(beginning)) session.title = autoTitle;
+  return isMissing || autoTitle.startsWith(beginning) ? autoTitle : title;
 }
 
 export function buildUiSessionSummary(session: UiSession): UiSessionSummary {
