@@ -69,7 +69,11 @@ async function startServices(host: DesktopHost): Promise<void> {
   host.openChats = openChats;
   host.unsavedTexts = unsavedTexts;
   gatewayService.registerTransport(
-    new DesktopWindowTransport(shell, () => host.uiSettingsStore.getSettings().terminal.scrollback),
+    new DesktopWindowTransport(
+      shell,
+      services.terminalService,
+      () => host.uiSettingsStore.getSettings().terminal.scrollback,
+    ),
   );
   gatewayService.registerTransport({
     id: 'prompt-queues',

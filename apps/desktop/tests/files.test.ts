@@ -153,6 +153,28 @@ test('files go between a local and an SSH tab, whatever their names', async (t) 
   }
 });
 
+test('a remote file in a window of its own is saved once its host is open again in another tab', async (t) => {
+  const { desktop, page, remote, there } = await localAndRemote(t);
+  const path = join(there, 'motd');
+  const closed = await page.evaluate(async (path) => {
+    const { id } = appStore.terminalTabs.find(({ config }) => config.type === 'ssh')!;
+    await korvash.filesystem.writeTextFile(id, path, 'one');
+    return id;
+  }, path);
+  await remote.open(there);
+  const window = await desktop.openWindow(() => remote.row('motd').dblclick());
+  await window.getByRole('textbox', { name: 'motd' }).focus();
+  await window.keyboard.type('more than ');
+  const opened = await page.evaluate(async (id) => {
+    await appStore.closeTab(id);
+    return appStore.createSshTab('web', null, { startRuntime: true })!;
+  }, closed);
+  await window.waitForFunction((id) => appStore.getTerminalTab(id)?.runtimeState === 'ready', opened);
+  await window.keyboard.press('Control+s');
+  await window.getByText('File saved.').waitFor();
+  assert.equal(read(path), 'more than one');
+});
+
 test('a link to a directory is entered as one, and one to a file is opened', async (t) => {
   const { desktop, page, local, remote, here, there } = await localAndRemote(t);
   for (const [panel, directory] of [

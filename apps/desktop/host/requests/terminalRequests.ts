@@ -2,6 +2,7 @@ import { createTerminalBridge } from '@tovrel/backend/services/Gateway/bridges/c
 import type { TerminalRequests } from '@tovrel/shared/desktop/terminal.ts';
 import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { RequestHandlers } from '../shell/DesktopShell.ts';
+import { nameMachines } from '../windows/nameMachines.ts';
 import type { RequestContext } from './Collaborators.ts';
 
 /** More tabs than close while one request of a window is on its way. */
@@ -17,11 +18,7 @@ export function terminalRequests({
     if (closedIds.push(id) > REMEMBERED_CLOSED_TABS) closedIds.shift();
   });
   return {
-    'terminal:list': () => ({
-      terminals: terminals
-        .listRenderableTerminals()
-        .map((tab) => ({ ...tab, monitorIdentity: terminals.getMonitorIdentity(tab.id) ?? undefined })),
-    }),
+    'terminal:list': () => nameMachines(terminals, terminals.listRenderableTerminals()),
     async 'terminal:listRunningCommands'() {
       const described = terminals.getDisplayTerminals().map(async ({ id }) => {
         const command = await terminals.describeRunningCommand(id);

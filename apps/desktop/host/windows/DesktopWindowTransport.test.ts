@@ -23,6 +23,7 @@ test('a page that is behind with its reading gets only the last list of tabs, on
         for (const page of pages) page.send(channel, payload);
       },
     } as unknown as RelayShell,
+    { getMonitorIdentity: () => null },
     () => 0,
   );
   const rename = (title: string) =>

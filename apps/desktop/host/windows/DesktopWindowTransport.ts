@@ -2,6 +2,7 @@ import type { GatewayTransport } from '@tovrel/backend/services/Gateway/GatewayT
 import type { UiUpdateAction } from '@tovrel/shared/chat/chatView.ts';
 import type { PushChannel, Pushes } from '@tovrel/shared/gateway/pushes.ts';
 import type { ShellPage } from '../shell/DesktopShell.ts';
+import { type MachineNames, nameMachines } from './nameMachines.ts';
 import { MAX_BACKLOG_CHARS, type RelayShell, TerminalOutputRelay } from './TerminalOutputRelay.ts';
 
 /** Hands the gateway's pushes to every window, the settings with their secrets readable. */
@@ -9,12 +10,14 @@ export class DesktopWindowTransport implements GatewayTransport {
   readonly id = 'desktop-main';
   readonly type = 'desktop';
   readonly #shell: RelayShell;
+  readonly #terminals: MachineNames;
   readonly #output: TerminalOutputRelay;
   /** For each page that is behind: the list of tabs that it gets once it has caught up. */
   readonly #heldTabs = new WeakMap<ShellPage, Pushes['terminal:tabs']>();
 
-  constructor(shell: RelayShell, scrollback: () => number) {
+  constructor(shell: RelayShell, terminals: MachineNames, scrollback: () => number) {
     this.#shell = shell;
+    this.#terminals = terminals;
     this.#output = new TerminalOutputRelay(shell, scrollback);
   }
 
@@ -24,7 +27,7 @@ export class DesktopWindowTransport implements GatewayTransport {
       return;
     }
     if (channel === 'terminal:tabs') {
-      this.#sendTabs(data as Pushes['terminal:tabs']);
+      this.#sendTabs(nameMachines(this.#terminals, (data as Pushes['terminal:tabs']).terminals));
       return;
     }
     if (channel === 'terminal:exit') this.#output.flush((data as Pushes['terminal:exit']).terminalId);

@@ -27,7 +27,7 @@ export class EditorRouting {
       i18n,
       layout,
       openDetachedFileEditorForPath: this.openDetachedFileEditorForPath,
-      machineOf: (terminalId) => inventory.getTerminalTab(terminalId)?.monitorIdentity,
+      machineOf: this.#machineOf,
       findTabOn: inventory.findTabOn,
       disconnectionOf(terminalId) {
         const tab = inventory.getTerminalTab(terminalId);
@@ -48,9 +48,11 @@ export class EditorRouting {
     return this.fileEditor.openFromFileSystem(terminalId, filePath);
   };
 
-  /** The new window reads the file itself. */
-  readonly openDetachedFileEditorForPath = (terminalId: string, filePath: string): Promise<boolean> =>
-    this.#openInNewWindow({ ...IDLE_FILE_EDITOR, terminalId, filePath, mode: 'loading' });
+  /** The new window reads the file itself, before it knows which machine that is on. */
+  readonly openDetachedFileEditorForPath = (terminalId: string, filePath: string): Promise<boolean> => {
+    const machine = this.#machineOf(terminalId);
+    return this.#openInNewWindow({ ...IDLE_FILE_EDITOR, terminalId, machine, filePath, mode: 'loading' });
+  };
 
   /** Only an editor with unsaved text asks. */
   readonly canClosePanel = async (kind: PanelKind): Promise<boolean> =>
@@ -59,6 +61,9 @@ export class EditorRouting {
   readonly onPanelRemoved = (kind: PanelKind): void => {
     if (kind === 'fileEditor') this.fileEditor.clear();
   };
+
+  readonly #machineOf = (terminalId: string): string | undefined =>
+    this.#with.inventory.getTerminalTab(terminalId)?.monitorIdentity;
 
   #openInNewWindow(fileEditorSnapshot: FileEditorSnapshot): Promise<boolean> {
     return openDetachedWindowState({

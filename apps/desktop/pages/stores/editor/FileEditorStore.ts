@@ -25,7 +25,7 @@ interface EditorWindow {
   readonly i18n: I18nStore;
   readonly layout: LayoutStore;
   openDetachedFileEditorForPath(terminalId: string, filePath: string): Promise<boolean>;
-  machineOf(terminalId: string | null): string | undefined;
+  machineOf(terminalId: string): string | undefined;
   findTabOn(machine: string | undefined, terminalId: string): string;
   /** Says that the tab's machine cannot be reached; null while it can. */
   disconnectionOf(terminalId: string): string | null;
@@ -128,14 +128,15 @@ export class FileEditorStore {
     if (!layout.ensurePrimaryPanelForKind('fileEditor')) throw new Error(this.#texts.openPanelFailed);
     layout.focusPrimaryPanel('fileEditor');
     if (this.terminalId === terminalId && this.filePath === filePath && this.mode !== 'error') return true;
-    return (await this.confirmDiscard()) && this.#open(terminalId, filePath);
+    if (!(await this.confirmDiscard())) return false;
+    return this.#open(terminalId, filePath, this.#window.machineOf(terminalId));
   }
 
   async refresh(): Promise<boolean> {
-    const { terminalId, filePath } = this;
+    const { terminalId, machine, filePath } = this;
     if (!terminalId || !filePath || this.busy || this.mode === 'loading') return false;
     if (!(await this.confirmDiscard())) return false;
-    return this.#open(this.#window.findTabOn(this.machine, terminalId), filePath);
+    return this.#open(this.#window.findTabOn(machine, terminalId), filePath, machine);
   }
 
   /** True when no unsaved text would be lost, or the user agrees to lose it. */
@@ -249,7 +250,7 @@ export class FileEditorStore {
     if (rest && !/^[/\\]/.test(rest)) return;
     this.filePath = targetPath + rest;
     if (this.mode === 'loading')
-      log.inBackground('Loading a renamed file', this.#open(terminalId, this.filePath));
+      log.inBackground('Loading a renamed file', this.#open(terminalId, this.filePath, this.machine));
   }
 
   /** Shows what somebody else has written into the file, unless the user has begun to edit it. */
@@ -305,8 +306,8 @@ export class FileEditorStore {
     return this.#window.i18n.t.fileEditor;
   }
 
-  #open(terminalId: string, filePath: string): Promise<boolean> {
-    this.#show({ ...IDLE_FILE_EDITOR, terminalId, filePath, mode: 'loading' });
+  #open(terminalId: string, filePath: string, machine: string | undefined): Promise<boolean> {
+    this.#show({ ...IDLE_FILE_EDITOR, terminalId, machine, filePath, mode: 'loading' });
     return this.#load(terminalId, filePath);
   }
 
@@ -317,7 +318,7 @@ export class FileEditorStore {
       errorMessage: messageOf(error).trim() || this.#texts.previewErrorFallback,
     }));
     if (version !== this.documentVersion) return false;
-    this.#show({ ...IDLE_FILE_EDITOR, terminalId, filePath, ...read });
+    this.#show({ ...IDLE_FILE_EDITOR, terminalId, machine: this.machine, filePath, ...read });
     return this.mode !== 'error';
   }
 
@@ -332,7 +333,7 @@ export class FileEditorStore {
 
   #show(shown: ShownDocument): void {
     const blank = {
-      machine: this.#window.machineOf(shown.terminalId),
+      machine: undefined,
       contentBase64: '',
       mimeType: '',
       fileSize: 0,
