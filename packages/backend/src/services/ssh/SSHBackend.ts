@@ -50,7 +50,7 @@ export interface SSHBackendOptions {
 export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemBackend> {
   readonly #knownHosts: KnownHosts;
   readonly #timing: SshTiming;
-  readonly #cutOff = new Set<string>();
+  readonly #cutOffs = new Map<string, number>();
   readonly #sessions = new SshSessions();
   readonly #writes = new ChunkWriteSessions();
   readonly #drafts = new RemoteDrafts(this.#sessions);
@@ -75,7 +75,7 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
       ssh2,
       knownHosts: this.#knownHosts,
       timing: this.#timing,
-      cutOff: this.#cutOff,
+      cutOffs: this.#cutOffs,
     };
     startSession(session, context).catch((error) => {
       log.error(`${config.id} could not be started:`, error);

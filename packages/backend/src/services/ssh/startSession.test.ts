@@ -271,26 +271,27 @@ test('a machine is examined again after a tab that was closed or lost its connec
   await (await openSshTab(t, backend, server)).until(/Detecting remote OS/);
 });
 
-test('a Windows host that restarts while it is examined comes back as one', {
+test('a Windows host that restarts twice while it is examined comes back as one', {
   skip: lacks('windows-cmd'),
 }, async (t) => {
   const server = await startSshServer({ users: { alice: placeShell(t, 'windows-cmd') } });
   t.after(() => server.close());
   const service = createTerminalService({ backends: { ssh: backend } });
   t.after(() => service.kill('a'));
-  const examined = new Promise<void>((resolve) => {
-    service.setRawEventPublisher((_channel, event) => {
-      if (JSON.stringify(event).includes('Detecting remote OS')) resolve();
-    });
+  let examinations = 0;
+  service.setRawEventPublisher((_channel, event) => {
+    if (JSON.stringify(event).includes('Detecting remote OS')) examinations++;
   });
   const { host, port, password } = server;
   await service.createTerminal({
     ...{ type: 'ssh', id: 'a', title: 'a', cols: 80, rows: 24 },
     ...{ host, port, username: 'alice', authMethod: 'password', password },
   });
-  await examined;
-  await server.crash();
-  await server.restart();
+  for (const count of [1, 2]) {
+    await until(() => examinations === count);
+    await server.crash();
+    await server.restart();
+  }
   await until(() => service.getTerminalById('a')?.runtimeState === 'ready');
   const { stdoutDelta, exitCode } = await service.runCommandAndWait('a', '"up"; sh -c "exit 3"');
   assert.deepEqual([stdoutDelta, exitCode], ['up', 3]);

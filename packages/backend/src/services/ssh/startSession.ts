@@ -29,6 +29,9 @@ import { servePowerShell } from './shell/servePowerShell.ts';
 
 const DEFAULT_TERMINAL_TYPE = 'xterm-256color';
 
+/** In a prompt of Windows, which its console may draw below a line that it has not ended. */
+const WINDOWS_PATH = /[a-z]:\\/i;
+
 /** Connects a new session and opens its shell; every outcome shows up as output and as the session's end. */
 export async function startSession(session: SshSession, context: SshContext): Promise<void> {
   const { config } = session;
@@ -147,11 +150,12 @@ async function examineMachine(
   shell: Promise<ClientChannel>,
 ): Promise<void> {
   const login = loginOf(session);
-  if (context.cutOff.has(login) && (await looksLikeDevice(shell, context))) {
+  const cutOffs = context.cutOffs.get(login) ?? 0;
+  if (cutOffs > 0 && (await looksLikeDevice(shell, context, cutOffs))) {
     void session.remoteOsKnown.then((remoteOs) => {
       if (!remoteOs) return;
       // It is a shell all the same.
-      context.cutOff.delete(login);
+      context.cutOffs.delete(login);
       session.client = client;
       void startFiles(session, client, context);
     });
@@ -160,22 +164,30 @@ async function examineMachine(
   session.client = client;
   session.report('step', 'Detecting remote OS...');
   const startingFiles = startFiles(session, client, context);
+  // Not called when the user closes the tab, which tells nothing about the machine.
+  const stopWatching = session.exitCallbacks.add(() => context.cutOffs.set(login, cutOffs + 1));
   // Last, because a server may allow no more sessions than the shell and the files need.
   const remoteOs = await detectRemoteOs(client);
-  if (session.hasEnded) {
-    context.cutOff.add(login);
-    return;
-  }
-  context.cutOff.delete(login);
+  stopWatching();
+  if (session.hasEnded) return;
+  context.cutOffs.delete(login);
   session.remoteOs = remoteOs;
   // An old PowerShell reports through files. No other shell waits for them.
   if (remoteOs === 'windows') await startingFiles;
 }
 
-/** By its prompt, which on Windows has a blank or a backslash in it. */
-async function looksLikeDevice(shell: Promise<ClientChannel>, { timing }: SshContext): Promise<boolean> {
+/**
+ * By its prompt. Whatever has ended two logins in a row is one by any prompt but that of Windows, the only machine that has
+ * to be examined before its shell is used.
+ */
+async function looksLikeDevice(
+  shell: Promise<ClientChannel>,
+  { timing }: SshContext,
+  cutOffs: number,
+): Promise<boolean> {
   const channel = await withTimeLimit(shell, timing.shellOpeningMs, NO_ANSWER).catch(() => undefined);
   const prompt = channel ? await peekPrompt(channel, timing) : '';
+  if (cutOffs > 1) return !WINDOWS_PATH.test(prompt);
   return DEVICE_PROMPT.test(prompt.trim()) && !SH_PROMPT.test(prompt);
 }
 

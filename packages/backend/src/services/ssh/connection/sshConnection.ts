@@ -18,10 +18,10 @@ export interface SshContext {
   knownHosts: KnownHosts;
   timing: SshTiming;
   /**
-   * Logins that ended while their machine was examined. It may have restarted, but some routers close the connection with
-   * its second channel, and whatever prompts like one is asked nothing the next time.
+   * How often in a row a login has ended while its machine was examined. Once, it may have restarted. Some routers close the
+   * connection with its second channel each time.
    */
-  cutOff: Set<string>;
+  cutOffs: Map<string, number>;
 }
 
 /** Whoever goes from hop to hop. */

@@ -96,30 +96,35 @@ for (const prompt of ['sw1#', 'RP/0/RP0/CPU0:ios#', '<HUAWEI>', '(Cisco Controll
   });
 }
 
-test('a router that ends the connection with its second channel is asked for none by the next login', async (t) => {
-  const device = await startSwitchServer(t, server, { isStrict: true });
-  const service = createTerminalService({ backends: { ssh: backend } });
-  t.after(() => service.kill('router'));
-  const { host, port, password } = device;
-  await service.createTerminal({
-    ...{ type: 'ssh', id: 'router', title: 'router', cols: 80, rows: 24 },
-    ...{ host, port, username: 'alice', authMethod: 'password', password },
-  });
-  await until(() => service.getTerminalById('router')?.runtimeState === 'ready');
-  assert.equal(device.logins, 2);
-  assert.equal(await service.execOnTerminal('router', 'uname'), null);
-  await assert.rejects(service.listDirectory('router'), /^Error: This device has no files\.$/);
-  const { stdoutDelta } = await service.runCommandAndWait('router', 'show clock');
-  assert.equal(stdoutDelta, '12:00:00.123 UTC');
+for (const [prompt, logins] of [
+  ['sw1#', 2],
+  ['FGT60 # ', 3],
+] as const) {
+  test(`a router at "${prompt}" that ends the connection with its second channel is asked for none by login ${logins}`, async (t) => {
+    const device = await startSwitchServer(t, server, { prompt, isStrict: true });
+    const service = createTerminalService({ backends: { ssh: backend } });
+    t.after(() => service.kill('router'));
+    const { host, port, password } = device;
+    await service.createTerminal({
+      ...{ type: 'ssh', id: 'router', title: 'router', cols: 80, rows: 24 },
+      ...{ host, port, username: 'alice', authMethod: 'password', password },
+    });
+    await until(() => service.getTerminalById('router')?.runtimeState === 'ready');
+    assert.equal(device.logins, logins);
+    assert.equal(await service.execOnTerminal('router', 'uname'), null);
+    await assert.rejects(service.listDirectory('router'), /^Error: This device has no files\.$/);
+    const { stdoutDelta } = await service.runCommandAndWait('router', 'show clock');
+    assert.equal(stdoutDelta, '12:00:00.123 UTC');
 
-  const preset = await openSshTab(t, backend, device, { algorithmsPreset: 'cisco' });
-  await preset.until(/sw1#/);
-  assert.equal(await backend.getSystemInfo(preset.id), undefined);
-  assert.equal(await backend.execOnSession(preset.id, 'uname'), null);
-  backend.write(preset.id, 'show clock\r');
-  await preset.until(/UTC/);
-  assert.deepEqual(preset.exits, []);
-});
+    const preset = await openSshTab(t, backend, device, { algorithmsPreset: 'cisco' });
+    await preset.until(/only\s+\S+ ?#/);
+    assert.equal(await backend.getSystemInfo(preset.id), undefined);
+    assert.equal(await backend.execOnSession(preset.id, 'uname'), null);
+    backend.write(preset.id, 'show clock\r');
+    await preset.until(/UTC/);
+    assert.deepEqual(preset.exits, []);
+  });
+}
 
 test('Backspace takes a whole letter from a program that reads a line', async (t) => {
   const tab = await openSshTab(t, backend, server);
