@@ -47,14 +47,17 @@ const SHORTENING_KEY = /[\x04\b\x17\x7f]$/;
 const END_OF_FULL_SCREEN = '\x1b[?1049l';
 
 const HERE_DOCUMENT = /<<-?\s*['"\\]?\w/;
-/** Letters, Tab and the keys with arrows, which go on in a list. */
-const LIST_KEY = String.raw`[^\x00-\x1f\x7f]|\t|\x1b[[O][\d;]*[A-Z~]`;
-/** What ends in Ctrl-V, in a search behind Ctrl-R, or in a list that Tab or Ctrl-T has opened behind some text. */
-const HALF_TYPED = new RegExp(
-  String.raw`\x16$|\x12(?:${LIST_KEY}|[\b\x0e\x10\x12\x7f])*$|[^\x00-\x1f\x7f]{2}[\t\x14](?:${LIST_KEY})*$`,
+/** Keys with arrows and the like, but not Delete. */
+const MOVING_KEY = String.raw`\x1b[[O](?!3)[\d;]*[A-Z~]`;
+/** Keys behind a prompt that surely leave a text there: none of those that follow its first letter takes text away. */
+const TEXT_KEYS = new RegExp(
+  String.raw`(?:^|[\x04\b\v\x15\x17\x7f]) *[^\x00-\x20\x7f](?:[^\x00-\x1f\x7f]|[\x01\x02\x05-\x07\t\f\x0e\x10\x12-\x14\x16\x19\x1d]|\x1b[.bf]|${MOVING_KEY})*$`,
 );
-/** Nobody types more into one. */
-const MAX_LIST_KEYS = 200;
+const ERASED_LETTER = /[^\x00-\x1f\x7f][\b\x7f]/g;
+/** They go back to earlier commands. */
+const RECALLING_KEYS = /^(?:\x1b[[O]A)+$/;
+/** What ends in Ctrl-V, or in a search behind Ctrl-R, in which keys may go through a list. */
+const HALF_TYPED = new RegExp(String.raw`\x16$|\x12(?:[^\x00-\x1f]|[\b\t\x0e\x10\x12]|${MOVING_KEY})*$`);
 /** Escape, Ctrl-X and an interrupt. */
 const KEY_BEFORE_ANOTHER = /[\x03\x18\x1b]$/;
 /** Keys that may change a line or recall another one. */
@@ -99,6 +102,8 @@ export class CommandLine {
   #reportedAtMs = 0;
   /** All keys since a shell that reports nothing has begun to read a command, which may have several lines. */
   #command = '';
+  /** What has been typed of the line since the tab's own shell has prompted for it. */
+  #keysAtPrompt = '';
   /** Where the tab's output stood when the last key was typed. */
   #typedAtOffset = 0;
   /** Whether the line was begun behind a prompt, and not while something ran. */
@@ -172,10 +177,15 @@ export class CommandLine {
     return { keys: this.hasPendingText ? this.#begunKeys : '', isContinued: this.isContinued };
   }
 
-  /** Whether a line editor would take a key of the system for a letter, or for the end of a search. */
-  get isHalfTyped(): boolean {
+  /**
+   * Whether the keys alone tell that somebody is in the middle of a line. Then the tab's own shell is asked nothing: that would
+   * end a search or a list, and whatever else goes on from one key to the next.
+   */
+  get isSurelyBegun(): boolean {
+    const keys = withoutErased(this.#keysAtPrompt);
+    if (TEXT_KEYS.test(keys) || (RECALLING_KEYS.test(keys) && this.#shell.lines)) return true;
     const isTypedHere = () => !this.#ring.contentFrom(this.#typedAtOffset).includes(END_OF_FULL_SCREEN);
-    return this.hasPendingText && HALF_TYPED.test(this.#begunKeys.slice(-MAX_LIST_KEYS)) && isTypedHere();
+    return this.hasPendingText && HALF_TYPED.test(this.#begunKeys) && isTypedHere();
   }
 
   #behindPrompt(text: string): string {
@@ -282,6 +292,8 @@ export class CommandLine {
       this.#isBegunAtPrompt = isAtPrompt && !this.#screen.signs.isOnSentLine;
     }
     this.#command = (this.#command + typed.replace(PASTE_MARK, '')).slice(-MAX_COMMAND_LENGTH - 1);
+    const keysAtPrompt = this.#shell.isPrompting ? this.#keysAtPrompt + typed.replace(PASTE_MARK, '') : '';
+    this.#keysAtPrompt = keysAtPrompt.split(LINE_END).at(-1)!.slice(-MAX_COMMAND_LENGTH);
     this.#typedAtOffset = this.#ring.offset;
     this.#lastKeys = (this.#lastKeys + keys).slice(-3);
     this.#typedAtMs = Date.now();
@@ -322,6 +334,7 @@ export class CommandLine {
     this.isEscaped = false;
     this.#lastKeys = '\n';
     this.#command = '';
+    this.#keysAtPrompt = '';
   }
 
   sessionStarted(): void {
@@ -330,8 +343,14 @@ export class CommandLine {
     this.isEscaped = false;
     this.#lastKeys = '';
     this.#command = '';
+    this.#keysAtPrompt = '';
     this.knownPrompt = '';
   }
+}
+
+function withoutErased(keys: string): string {
+  const rest = keys.replace(ERASED_LETTER, '');
+  return rest === keys ? keys : withoutErased(rest);
 }
 
 /** What is left of a pause that began then. A clock that was set back meanwhile ends it. */

@@ -57,7 +57,7 @@ export class OwnShellLine {
     if (state.holdsLine && this.#isAsking) throw refuseWhileAsked(screen.textBeforeCursor.trim());
     await this.#promptIsDrawn(signal);
     await this.#readsAhead(signal);
-    const isBegun = line.isHalfTyped || (this.#hasKeys && (await this.#saysLineIsBegun(signal)));
+    const isBegun = line.isSurelyBegun || (this.#hasKeys && (await this.#saysLineIsBegun(signal)));
     const isFree = !isBegun && (this.#hasKeys || (!line.hasPendingText && (await this.#comesToRest(signal))));
     const redrawMs = this.#hasKeys ? REDRAW_MS : SLOW_REDRAW_MS;
     await screen.until(() => screen.cursorColumn > 0, redrawMs, signal);
@@ -123,6 +123,7 @@ export class OwnShellLine {
       command.lineBegins(state.lines);
       capture.lineBegins(state.lines);
     }
+    line.learnPrompt();
     line.commandTyped();
     state.commandSent();
     this.#tab.write(keys ?? `${SPARE_KEY}${typed.keys}\r`);
