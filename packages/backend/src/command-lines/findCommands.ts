@@ -1,4 +1,5 @@
 import { forEachChild, type ParsedScript, type SyntaxNode } from 'unbash';
+import { findFeeds } from './findFeeds.ts';
 import { findNodes } from './findNodes.ts';
 import { findTexts } from './findTexts.ts';
 import { fileName, findWrittenFiles } from './findWrittenFiles.ts';
@@ -16,7 +17,9 @@ export interface LineCommand {
   meant: string[];
   /** What the command can read of the texts that stand in the line. */
   input: () => string[];
-  /** The same for a file that the line writes. */
+  /** What a shell that it starts may get from other commands, as `a | sh` and `a | bash`. */
+  feeds?: () => string[];
+  /** What the line writes into the file. */
   readFile?: (file: string) => string[];
   /** Whether it needs no rule: it changes nothing, or is a function of the line, whose commands are found there. */
   isHarmless?: boolean;
@@ -36,19 +39,25 @@ export const HIDDEN_COMMAND: LineCommand = { ...NAMELESS };
 /** Stands in a line that may run more than is written there. */
 export const ANY_COMMAND: LineCommand = { ...NAMELESS, meant: ['`'] };
 
+const STARTS_LINE = /(?<=(^|[^\\]\n) *)/y;
+
 /** Finds every command that bash would run, in compounds and substitutions too. */
 export function findCommands(script: ParsedScript, line: string): LineCommand[] {
   const commands: LineCommand[] = [];
   const functions = new Set<string>();
-  const given = findGivenValues(findNodes(script));
+  const given = Map.groupBy(findGivenValues(findNodes(script)), (text) => text.split(/\W/, 1)[0]!);
   let timed: SyntaxNode | undefined;
-  let files: Map<string, string[]> | undefined;
-  const readFile = (path: string) => {
-    files ??= findWrittenFiles(script);
-    return files.get(fileName(path)) ?? [];
-  };
-  const visit = (node: SyntaxNode, input: () => string[]): void => {
-    const inputOf = (part: SyntaxNode) => () => [...input(), ...findSources(node, part).flatMap(findTexts)];
+  const found = new Map<SyntaxNode, string[]>();
+  const textsOf = (node: SyntaxNode) => found.getOrInsertComputed(node, findTexts);
+  let writers: ReturnType<typeof findWrittenFiles> | undefined;
+  const files = new Map<string, string[]>();
+  const readFile = (path: string) =>
+    files.getOrInsertComputed(fileName(path), (name) => {
+      writers ??= findWrittenFiles(script);
+      return [...new Set([...(writers.get(name) ?? [])].flatMap(textsOf))];
+    });
+  const visit = (node: SyntaxNode, input: () => string[], parent?: SyntaxNode): void => {
+    const inputOf = (part: SyntaxNode) => () => [...input(), ...findSources(node, part).flatMap(textsOf)];
     for (const text of givenValues(node).filter(decidesWhatRuns)) {
       const [name, value] = [text.replace(/=.*/s, '='), text.replace(/^[^=]*=/, '')];
       const meant = IS_RUN.test(text) ? ['eval', value] : [name];
@@ -66,17 +75,19 @@ export function findCommands(script: ParsedScript, line: string): LineCommand[] 
           isTimed: node === timed,
           meant: [...start, ...meant],
           input: inputOf(node),
+          feeds: () => findFeeds(node, parent, line),
           readFile,
           isHarmless: isHarmless([name, ...meant]) || functions.has(texts[0]!),
         });
       }
     }
-    forEachChild(node, (child) => visit(child, inputOf(child)));
+    forEachChild(node, (child) => visit(child, inputOf(child), node));
   };
   for (const { command, background, pos } of script.commands) {
     visit(command, () => []);
     // Only one that begins its line is sure to be defined: a fault may end the line before it.
-    const isSure = !background && /(^|[^\\]\n) *$/.test(line.slice(0, pos));
+    STARTS_LINE.lastIndex = pos;
+    const isSure = !background && STARTS_LINE.test(line);
     if (command.type === 'Function' && isSure && !findProgram([command.name.text]).starts)
       functions.add(command.name.text);
   }

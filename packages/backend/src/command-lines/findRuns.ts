@@ -1,6 +1,6 @@
 import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import type { LineCommand } from './findCommands.ts';
-import { commandName, findProgram, type Reader, readerOf } from './programs.ts';
+import { commandName, findProgram, type Reader, readerOf, UNKNOWN } from './programs.ts';
 import { findShellTexts } from './programTexts.ts';
 import { findInner, readCommand } from './readCommand.ts';
 import { readLine } from './readLine.ts';
@@ -41,8 +41,12 @@ export interface Run {
   started: { command: string[]; name: string }[];
   /** Each statement of the lines among them, which a shell reads once more. */
   statements: string[];
+  /** What it gets from other commands for a shell to run. */
+  feeds: string[];
   /** False when something may run that stands nowhere as a command. */
   isKnown: boolean;
+  /** False when there is more of it than is looked through. */
+  isWhole: boolean;
 }
 
 /** How a command or a text comes to run. */
@@ -51,12 +55,24 @@ interface Way {
   reader: Reader | undefined;
   /** What it can read of the texts that stand in the line. */
   input: () => string[];
+  /** What it gets from other commands, if it is a shell. */
+  feeds: () => string[];
   isGuess?: boolean;
   /** The word that names it, where only commands start it that are known for something else; empty for the line's own. */
   name?: string;
 }
 
-const noInput = () => [];
+const nothing = () => [];
+
+const startRun = (): Run => ({
+  forms: [],
+  guesses: [],
+  started: [],
+  statements: [],
+  feeds: [],
+  isKnown: true,
+  isWhole: true,
+});
 
 /** Follows each command of a line through `sudo` and the like, and each text that comes to a shell. */
 export function findRuns(commands: readonly LineCommand[], tabSystem: LineSystem | undefined): Run[] {
@@ -67,26 +83,28 @@ export function findRuns(commands: readonly LineCommand[], tabSystem: LineSystem
 class CommandFollower {
   readonly #tabSystem: LineSystem | undefined;
   #textLeft = MAX_TEXT;
-  /** What has been read of files; once is enough for the line. */
-  readonly #scripts = new Set<string>();
+  /** What shells have read of pipes and files; once is enough for the line. */
+  readonly #texts = new Set<string>();
   #readFile: LineCommand['readFile'];
-  #run: Run = { forms: [], guesses: [], started: [], statements: [], isKnown: true };
+  #run = startRun();
 
   constructor(tabSystem: LineSystem | undefined) {
     this.#tabSystem = tabSystem;
   }
 
-  findRun({ meant, input, isTimed, readFile }: LineCommand): Run {
+  findRun({ meant, input, feeds = nothing, isTimed, readFile }: LineCommand): Run {
     this.#readFile = readFile;
-    this.#run = { forms: [], guesses: [], started: [], statements: [], isKnown: true };
-    this.#follow(meant, { reader: this.#tabSystem, input, name: isTimed ? meant[0] : '' });
+    this.#run = startRun();
+    this.#follow(meant, { reader: this.#tabSystem, input, feeds, name: isTimed ? meant[0] : '' });
     return this.#run;
   }
 
   #follow(run: string[] | string, way: Way): void {
     this.#textLeft -= String(run).length;
-    if (this.#textLeft < 0) this.#run.isKnown = false;
-    else if (typeof run !== 'string') this.#followCommand(run, way);
+    if (this.#textLeft < 0) {
+      this.#run.isWhole = false;
+      if (way.name !== undefined) this.#run.started.push({ command: [''], name: '' });
+    } else if (typeof run !== 'string') this.#followCommand(run, way);
     else if (way.reader === 'interpreter' || way.reader === 'awk') this.#followProgram(run, way);
     else this.#followLine(run, way.reader, way);
   }
@@ -94,26 +112,28 @@ class CommandFollower {
   #followCommand(run: string[], way: Way): void {
     const isWindows = way.reader === 'windows' || way.reader === 'cmd';
     const name = commandName(run);
-    const program = findProgram(run);
     const readings = readCommand(run.with(0, name), isWindows);
     const names = [run[0]!, ...(isWindows ? windowsNames(name) : [name])];
+    const program = findProgram(run);
     const forms = [...names.map((other) => run.with(0, other)), ...readings.flatMap(sameCommands)];
     this.#run[way.isGuess ? 'guesses' : 'forms'].push(...forms);
     if (way.name) this.#run.started.push({ command: run, name: way.name });
     const isOpen = program.traits.has('repeats') || (isWindows ? OPEN_WINDOWS_NAME : OPEN_NAME).test(name);
     if (!way.isGuess && (isOpen || run.length > MAX_WORDS)) this.#run.isKnown = false;
 
-    const script = readings[0]!.script ?? (run[0]!.includes('/') ? run[0]! : '');
-    for (const text of this.#readFile?.(script) ?? []) {
-      if (this.#scripts.has(text)) continue;
-      this.#scripts.add(text);
-      this.#follow(text, { reader: readerOf(program) ?? way.reader, input: noInput, isGuess: way.isGuess });
-    }
-    for (const { run: inner, isGuess, start } of findInner(readings)) {
+    const scripts = [
+      run[0]!.includes('/') ? run[0]! : [],
+      ...readings.map(({ script }) => script ?? []),
+    ].flat();
+    const written = scripts.flatMap((script) => this.#readFile?.(script) ?? []);
+    this.#followTexts(written, { ...way, reader: readerOf(program) ?? way.reader });
+    for (const { run: inner, isGuess, by, start } of findInner(readings)) {
       const isShown = program.traits.has('shows') && way.name !== undefined && !isGuess;
       this.#follow(inner, {
         reader: typeof inner === 'string' ? readerOf(program) : way.reader,
         input: way.input,
+        // Whatever else an unknown program is, it may only look for the name of a shell.
+        feeds: by === UNKNOWN ? nothing : way.feeds,
         isGuess: way.isGuess || isGuess,
         name: isShown ? run[start] : undefined,
       });
@@ -123,14 +143,29 @@ class CommandFollower {
     if (program.traits.has('client') || way.reader === 'windows') this.#followHanded(run, way.input(), way);
   }
 
+  /** What a shell reads. Where many do, even passing over it takes its time. */
+  #followTexts(texts: readonly string[], way: Way): void {
+    this.#textLeft -= texts.length;
+    for (const text of texts) {
+      const key = `${way.reader} ${way.isGuess} ${text}`;
+      if (this.#texts.has(key)) continue;
+      this.#texts.add(key);
+      this.#follow(text, { ...way, input: nothing, name: undefined });
+    }
+  }
+
   /** The command with names from elsewhere in the line behind its own words. */
   #followHanded(run: readonly string[], texts: readonly string[], { reader }: Way): void {
-    const names = texts.flatMap((text) => text.split(/\s+/)).filter((word) => /^[^-#]/.test(word));
-    const own = run.filter((word) => word !== '{}').map((word) => word.replaceAll('{}', names.join(' ')));
+    this.#textLeft -= texts.length;
+    const words = texts.flatMap((text) => text.split(/\s+/)).filter((word) => /^[^-#]/.test(word));
+    const names = words.slice(0, FIRST_HANDED + MAX_HANDED);
+    const all = names.join(' ');
+    const own = run.filter((word) => word !== '{}').map((word) => word.replaceAll('{}', all));
     for (const index of names.slice(0, FIRST_HANDED).keys())
       this.#follow([...own, ...names.slice(index, index + MAX_HANDED)], {
         reader,
-        input: noInput,
+        input: nothing,
+        feeds: nothing,
         isGuess: true,
       });
   }
@@ -140,18 +175,24 @@ class CommandFollower {
     const reader = this.#tabSystem === 'windows' ? 'cmd' : this.#tabSystem;
     const programs = program === PRINTED ? way.input() : [program];
     const texts = programs.flatMap((text) => findShellTexts(text, way.reader === 'awk'));
-    for (const text of texts) this.#follow(text, { ...way, reader, input: noInput, isGuess: true });
+    for (const text of texts) this.#follow(text, { ...way, reader, input: nothing, isGuess: true });
   }
 
   #followLine(line: string, reader: LineSystem | undefined, way: Way): void {
-    const printed = line.includes(PRINTED) ? new Set(way.input()) : [];
-    for (const text of printed) this.#follow(text, { ...way, input: noInput, name: undefined });
+    if (line.includes(PRINTED)) this.#followTexts(way.input(), way);
     // `eval "$(ssh-agent)"` is like a script in a file, which nobody looks into either.
-    if (line === PRINTED) return;
+    if (line === PRINTED) {
+      this.#run.feeds.push(...way.feeds());
+      return;
+    }
     if (!way.isGuess && VARIABLE.test(line)) this.#run.isKnown = false;
     const { commands, statements } = readLine(line, reader);
     this.#run.statements.push(...statements);
-    for (const { meant, input } of commands)
-      this.#follow(meant, { ...way, input: () => [...way.input(), ...input()] });
+    for (const { meant, input, feeds = nothing } of commands)
+      this.#follow(meant, {
+        ...way,
+        input: () => [...way.input(), ...input()],
+        feeds: () => [...way.feeds(), ...feeds()],
+      });
   }
 }

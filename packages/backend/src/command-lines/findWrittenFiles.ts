@@ -1,18 +1,15 @@
 import type { SyntaxNode } from 'unbash';
 import { findNodes } from './findNodes.ts';
-import { findTexts } from './findTexts.ts';
 import { findProgram } from './programs.ts';
 import { unquote } from './unquote.ts';
 
-/** What the nodes write into files, as far as it stands there, by the files' names: the directory may change in between. */
-export function findWrittenFiles(root: SyntaxNode): Map<string, string[]> {
-  const files = new Map<string, string[]>();
+/** The nodes that write into files, by the files' names: the directory may change in between. */
+export function findWrittenFiles(root: SyntaxNode): Map<string, Set<SyntaxNode>> {
+  const files = new Map<string, Set<SyntaxNode>>();
   for (const node of findNodes(root)) {
     const writers = node.type === 'Pipeline' ? node.commands : [node];
-    for (const path of writers.flatMap(findTargets)) {
-      const name = fileName(path);
-      files.set(name, [...(files.get(name) ?? []), ...findTexts(node)]);
-    }
+    for (const name of writers.flatMap(findTargets).map(fileName))
+      files.set(name, (files.get(name) ?? new Set()).add(node));
   }
   return files;
 }
@@ -25,5 +22,5 @@ function findTargets(node: SyntaxNode): string[] {
     part.type === 'Redirect' && part.operator.includes('>') && part.target ? unquote(part.target) : [],
   );
   const words = node.type === 'Command' ? [node.name ?? [], ...node.args].flat().map(unquote) : [];
-  return words.some((word) => findProgram([word]).traits.has('copies')) ? [...targets, ...words] : targets;
+  return words.some((word) => findProgram([word]).traits.has('writes')) ? [...targets, ...words] : targets;
 }

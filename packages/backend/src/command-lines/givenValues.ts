@@ -19,6 +19,9 @@ export const IS_RUN = /^(PROMPT_COMMAND|PS[0-4]|BASH_ENV|BASH_ALIASES|BASH_CMDS)
 const IS_HARMLESS =
   /^(?!PATH=|path=|\w*(BASE|CONFIG|DIR|ENV|FILE|HOME|LIB|LOAD|PATH|PROMPT|STARTUP|TREE)\w*=.)\w+=(cat|\d*)$/;
 
+/** Nobody lets one variable stand for more commands. */
+const MAX_VALUES = 50;
+
 const PLAIN_VALUE = /^\w+=([\w ,./:@=-]+)$/;
 
 /** Whether others find by this value what they run; `given` is `NAME=VALUE`. */
@@ -54,10 +57,10 @@ export function findGivenValues(nodes: readonly SyntaxNode[]): string[] {
 }
 
 /** Each value that the line gives to the variable that the word is, word by word, and `$` where only the shell knows. */
-export function findVariable(word: string, given: readonly string[]): string[][] | undefined {
+export function findVariable(word: string, given: ReadonlyMap<string, string[]>): string[][] | undefined {
   const name = /^"?\$\{?(\w+)\}?"?$/.exec(word)?.[1];
-  const values = name ? given.filter((text) => text.split(/\W/, 1)[0] === name) : [];
-  return values.length > 0
-    ? values.map((text) => (PLAIN_VALUE.exec(text)?.[1] ?? '$').split(' '))
-    : undefined;
+  const values = name ? given.get(name) : undefined;
+  return values && values.length > MAX_VALUES
+    ? [['$']]
+    : values?.map((text) => (PLAIN_VALUE.exec(text)?.[1] ?? '$').split(' '));
 }

@@ -26,9 +26,10 @@ type Trait =
   | 'sets-v'
   /** It takes words for numbers or variables, in whose brackets a shell runs what stands there. */
   | 'computes'
-  /** It hands on its words, or what it reads. */
+  /** It hands on its words, or what it reads, or writes that into the files that it names. */
   | 'prints'
   | 'copies'
+  | 'writes'
   /** It runs an earlier line again. */
   | 'repeats'
   /** This reads the texts that it runs, and not bash. */
@@ -43,6 +44,8 @@ export interface Option {
   does?: string;
   /** It only says where or how the command is carried out. */
   isPlace: boolean;
+  /** It tells to which machine, container or account the program leads. */
+  leads: boolean;
 }
 
 export interface Program {
@@ -51,6 +54,8 @@ export interface Program {
   /** How many words stand before what it starts, such as a host. */
   operands: number;
   starts?: Started;
+  /** Whether its options or operands tell to which machine, container or account it leads. */
+  leads: boolean;
   /** With nothing else to run, it runs the lines that it reads. */
   readsLines: boolean;
   traits: ReadonlySet<Trait>;
@@ -61,8 +66,10 @@ export interface Program {
  * called, as its manual tells it, and behind ";" its traits.
  *
  * An option has all its names, and "=" where the next word is its value, with how that is run; or ">" and what does the same.
- * "@" marks one that only says where or how. "*" stands for all other options: where it is missing, one that is not listed
- * may take a word or not. Then come the operands, how the words behind them are run, and "<" if that may be read instead.
+ * "@" marks one that only says where or how, and "+" one that tells to which machine, container or account the program
+ * leads. "*" stands for all other options: where it is missing, one that is not listed may take a word or not. Then come the
+ * operands, of which a HOST, a PLACE and a USER tell that too, how the words behind them are run, and "<" if that may be
+ * read instead.
  */
 const PROGRAMS: Record<string, string> = {
   // Words of shells. The last six of the first line are zsh's and fish's own.
@@ -90,66 +97,70 @@ const PROGRAMS: Record<string, string> = {
   'beg|begin|exc|exclude|i|inc|include|sec|section': '; harmless',
 
   // What runs another command.
-  'busybox|caffeinate|call|catchsegv|chronic|dbus-run-session|entr|fakeroot|firejail|linux32|linux64':
-    '* COMMAND',
-  'numactl|prlimit|proot|rlwrap|setpriv|torsocks|toybox|unbuffer|unshare|valgrind|xvfb-run': '* COMMAND',
+  'busybox|caffeinate|call|catchsegv|chronic|dbus-run-session|entr|fakeroot|firejail|i386|linux32|linux64':
+    'COMMAND',
+  'numactl|prlimit|proot|rlwrap|setarch|setpriv|torsocks|toybox|unbuffer|unshare|valgrind|x86_64|xvfb-run':
+    'COMMAND',
   'nohup|setsid': '* COMMAND; shows',
-  'arch-chroot|chroot|chrt|gosu|setarch|su-exec|taskset': '* PLACE COMMAND',
+  'arch-chroot|chroot|gosu|su-exec': 'PLACE COMMAND',
+  'chrt|taskset': 'SETTING COMMAND',
   ansible: 'a/args=TEXT i/inventory= m/module-name= u/user= *',
   'at|batch|crontab': 'f= q= u= * <',
-  'autossh|mosh|ssh': 'b= B= c= D= e= E= F= i= I= J= l= L= m= M= o= O= p= Q= R= S= w= W= * HOST LINE <',
-  'clush|parallel-ssh|pdsh|pssh': 'e= f= g= h= H= l= o= O= p= R= t= u= w= x= X= * LINE <',
+  'autossh|mosh|ssh': `b= B= c= D= e= E= +F= i= I= +J= +l= L= m= M= +o= O= +p= Q= R= S= w= W= client= server= ssh= * HOST
+    LINE <`,
+  'clush|parallel-ssh|pdsh|pssh': 'e= f= g= h= H= l= o= O= p= R= t= u= w= x= X= LINE <',
   'crictl|docker|docker-compose|incus|kubectl|lxc|multipass|nerdctl|oc|podman debug|exec|rsh|run': `b d D i P q t T
     build detach init interactive no-deps no-healthcheck no-TTY oom-kill-disable privileged publish-all quiet quiet-pull
-    read-only remove-orphans replace rm service-ports share-processes stdin tty entrypoint=PROGRAM *= PLACE COMMAND`,
-  doas: 'C= u= * COMMAND <',
-  env: 'C/chdir= S/split-string=TEXT u/unset= * COMMAND; shows',
+    read-only remove-orphans replace rm service-ports share-processes stdin tty entrypoint=PROGRAM +u/user= *= PLACE
+    COMMAND`,
+  doas: 'C= +u= * COMMAND <',
+  env: 'a/argv0= C/chdir= S/split-string=TEXT u/unset= * COMMAND; shows',
   'fd|fdfind': 'x/exec/X/exec-batch=COMMAND *; hands shows',
   find: 'delete>rm exec/execdir/ok/okdir=COMMAND *; hands shows',
   flock: 'c/command=TEXT E/conflict-exit-code= w/timeout= * FILE COMMAND',
-  'gcloud|teleport|tsh ssh': 'command=TEXT l= p= zone= * HOST LINE',
+  'gcloud|teleport|tsh ssh': 'command=TEXT l= p= project= zone= HOST LINE',
   ionice: 'c/class= n/classdata= p/pid= P= u= * COMMAND; shows',
-  'ip|limactl|machinectl|pct exec|shell': '* PLACE COMMAND',
-  'ltrace|strace': 'a= b= e= E= I= o= O= p= P= s= S= u= U= X= * COMMAND',
+  'ip|limactl|machinectl|pct exec|shell': 'PLACE COMMAND',
+  'ltrace|strace': 'a= b= e= E= I= o= O= p= P= s= S= u= U= X= COMMAND',
   nice: 'n/adjustment= * COMMAND; shows',
   nsenter: 'G/setgid= S/setuid= t/target= * COMMAND',
-  parallel: 'a/arg-file= I= j/jobs= n= N= S/sshlogin= * LINE <; hands',
-  'perf record|stat|trace': 'e= o= * COMMAND',
+  parallel: 'a/arg-file= I= j/jobs= n= N= S/sshlogin= LINE <; hands',
+  'perf record|stat|trace': 'e= o= COMMAND',
   pkexec: 'user= * COMMAND',
   runuser:
-    'c/command/session-command=TEXT g/group= G/supp-group= s/shell= w/whitelist-environment= * USER COMMAND <',
+    'c/command/session-command=TEXT g/group= G/supp-group= s/shell= +u/user w/whitelist-environment= * USER COMMAND <',
   'salt cmd.run|cmd.shell': 'TEXT',
-  screen: 'c= e= h= p= S= t= T= * COMMAND',
+  screen: 'c= e= h= p= S= t= T= COMMAND',
   // A command of `screen`, which types it.
   stuff: 'TEXT',
   'script|vagrant': 'c/command=TEXT *',
   sg: 'c=TEXT * GROUP LINE',
   sshpass: 'd= f= p= P= * COMMAND',
-  'start-stop-daemon': 'a/startas/x/exec=PROGRAM * COMMAND',
+  'start-stop-daemon': 'a/startas/x/exec=PROGRAM n/name= COMMAND',
   stdbuf: 'e/error= i/input= o/output= * COMMAND; shows',
-  su: 'c/command/session-command=TEXT g/group= G/supp-group= s/shell= w/whitelist-environment= * <',
-  sudo: `C/close-from= D/chdir= g/group= h/host= p/prompt= r/role= R/chroot= t/type= T/command-timeout= u/user=
+  su: 'c/command/session-command=TEXT g/group= G/supp-group= s/shell= w/whitelist-environment= * USER <',
+  sudo: `C/close-from= D/chdir= g/group= h/host= p/prompt= r/role= R/chroot= t/type= T/command-timeout= +u/user=
     U/other-user= * COMMAND <`,
-  'systemd-run': 'E/setenv= H/host= M/machine= p/property= u/unit= description= gid= slice= uid= * COMMAND',
+  'systemd-run': 'E/setenv= H/host= M/machine= p/property= u/unit= description= gid= slice= uid= COMMAND',
   time: 'f/format= o/output= * COMMAND; shows',
   timeout: 'k/kill-after= s/signal= * DURATION COMMAND; shows harmless',
   'tmux new|new-session|neww|new-window|split-window|splitw|respawn-pane|respawn-window|run|run-shell|send|send-keys':
-    'c= e= F= n= s= t= x= y= * LINE',
-  watch: 'n/interval= * LINE; shows',
+    'c= e= F= n= s= t= x= y= LINE',
+  watch: 'n/interval= q/equexit= * LINE; shows',
   xargs: 'a/arg-file= d/delimiter= E= I= L= n/max-args= P/max-procs= s/max-chars= * COMMAND; hands shows',
   xterm: 'e=LINE T= geometry= *',
 
   // Languages whose programs often stand in a line, or in a here-document.
   'awk|gawk|mawk|nawk': 'F= f= i= v= * TEXT; awk shows',
-  'bun|deno|lua|node|nodejs|php|python': 'c/e/p/pe/r/eval/print=TEXT * SCRIPT <; interpreter',
-  'perl|ruby': 'e/E=TEXT * SCRIPT <; interpreter',
+  'bun|deno|lua|node|nodejs|php|python': 'c/e/p/pe/r/eval/print=TEXT SCRIPT <; interpreter',
+  'perl|ruby': 'e/E=TEXT SCRIPT <; interpreter',
 
   // Windows.
   cmd: 'c/k=LINE *; cmd',
   'invoke-expression': 'LINE; windows',
-  'new-alias|set-alias': '* NAME COMMAND',
+  'new-alias|set-alias': 'NAME COMMAND',
   'powershell|pwsh': 'c/command=LINE encodedcommand/ec=BASE64 executionpolicy= windowstyle= LINE; windows',
-  'psexec|psexec64': 'n= p= u= w= * COMMAND',
+  'psexec|psexec64': 'n= p= u= w= COMMAND',
   runas: 'user= TEXT; cmd',
   'start-process': 'd= verb= windowstyle= ARGUMENTS; cmd',
   'forfiles|schtasks': 'c/tr=TEXT *; cmd',
@@ -160,21 +171,28 @@ const PROGRAMS: Record<string, string> = {
 
   // Others, for their options.
   'adduser|chsh|useradd|usermod': 's/shell=',
-  aws: '@output= @profile= @region=',
-  'cat|tee': '; copies',
+  aws: '@output= @+profile= @+region=',
+  'aws start-session': '+target= <',
+  cat: '; copies',
   'chgrp|chmod|chown': 'R/recursive',
   curl: 'H/header= X/request= d/data= o/output= u/user=',
   'mongosh|mysql|psql|redis-cli|sqlite3': 'h/host=; client',
   'remove-item|rm': 'r/R/s/recursive/recurse f/q/force',
-  'docker|podman': 'H/host= c/context=',
+  'docker|docker-compose': '+H/host= +c/context= +p/project-name=',
+  'nerdctl|podman': '+H/host= +c/connection/context=',
+  'docker|docker-compose|kubectl|nerdctl|oc|podman attach|start': 'a/attach i/interactive/stdin t/tty PLACE',
   'docker|podman|docker-compose down|rm|rmi': 'f/force v/volumes',
   git: '@C= @no-pager c=',
   'git branch|checkout|clean|push': 'd/delete f/force',
   helm: '@n/namespace= @kube-context=',
   journalctl: 'u/unit=',
-  'kubectl|oc': '@n/namespace= @context= c/container= f/filename= l/selector= o/output=',
+  'incus|lxc|multipass console|shell': 'PLACE',
+  'kubectl|oc': `@+n/namespace= @+context= +as= +c/container= +cluster= +kubeconfig= +user= f/filename= l/selector=
+    o/output=`,
+  'pct|vagrant|virsh console|enter|ssh': 'PLACE',
   sed: 'in-place/i',
-  telnet: 'b= e= k= l= n= S= X= *',
+  tee: '; copies writes',
+  telnet: 'b= e= k= +l= n= S= X= * HOST PLACE',
   systemctl: '@l/full @no-legend @no-pager @plain H/host= M/machine= s/signal=',
 };
 
@@ -200,8 +218,9 @@ export const SAME_COMMANDS = [
   'systemctl VERB UNIT.service, systemctl VERB UNIT, service UNIT VERB',
 ].map((commands) => commands.split(/,\s+/));
 
+const STARTED = /^(COMMAND|ARGUMENTS|LINE|TEXT|BASE64|ALIASES|SCRIPT)$/;
 /** Not the words in capitals, which stand behind the options. */
-const OPTION = /(?<!\S)(?![A-Z\d]{2,}(?!\S)|<)(@?)([^\s=>]+)(?:=(\S*)|>(\S+))?/g;
+const OPTION = /(?<!\S)(?![A-Z\d]{2,}(?!\S)|<)(@?)(\+?)([^\s=>]+)(?:=(\S*)|>(\S+))?/g;
 
 const BY_NAME = new Map(
   Object.entries(PROGRAMS).flatMap(([names, text]) => {
@@ -215,16 +234,26 @@ const BY_NAME = new Map(
 function toProgram(text: string): Program {
   const [usage = '', traits = ''] = text.split(';');
   const options = new Map<string, Option>();
-  for (const [, place, names = '', value, does] of usage.matchAll(OPTION)) {
+  for (const [, place, lead, names = '', value, does] of usage.matchAll(OPTION)) {
     const name = names.replace(/.*\//, '');
-    const option = { name, value: value as Option['value'], does, isPlace: place === '@' };
+    const option = {
+      name,
+      value: value as Option['value'],
+      does,
+      isPlace: place === '@',
+      leads: lead === '+',
+    };
     for (const other of names.split('/')) options.set(other, option);
   }
-  const [starts, ...operands] = usage.match(/(?<!\S)[A-Z\d]{2,}(?!\S)/g)?.toReversed() ?? [];
+  const words = usage.match(/(?<!\S)[A-Z\d]{2,}(?!\S)/g) ?? [];
+  const operands = words.filter((word) => !STARTED.test(word));
   return {
     options,
     operands: operands.length,
-    starts: starts as Started | undefined,
+    starts: words[operands.length] as Started | undefined,
+    leads:
+      operands.some((word) => /^(HOST|PLACE|USER)$/.test(word)) ||
+      [...options.values()].some((option) => option.leads),
     readsLines: usage.endsWith('<'),
     traits: new Set(traits.trim().split(' ') as Trait[]),
   };

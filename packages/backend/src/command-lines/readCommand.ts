@@ -7,6 +7,8 @@ interface InnerCommand {
   run: string[] | string;
   /** Whether that holds only if an expansion before it stands for options. */
   isGuess: boolean;
+  /** What runs it: the program, or its verb. */
+  by: Program;
   /** Where it begins among the command's words. */
   start: number;
 }
@@ -29,6 +31,8 @@ const BEFORE_PROGRAM = /^([A-Za-z_]\w*\+?=|\\\\)/;
 const EXPANSION = /^\$(\(\))?$/;
 /** Stands behind the names that a command is handed. */
 const END_OF_NAMES = /^([;+]|:::.*)$/;
+/** Of all that `ssh -o` sets, what tells where it leads. The rest may hold a password. */
+const SSH_PLACE = /^(hostname|port|proxyjump|user)\b/i;
 /** Standard input, and what else a program finds open. */
 const OPEN_FILE = /^(\/dev\/(stdin|fd\/\d+)|\/proc\/self\/fd\/\d+)$/;
 
@@ -57,6 +61,8 @@ export class Reading {
   /** Its options, each by the same name however it is written, and with `=VALUE` where it has one. */
   readonly options: string[] = [];
   readonly inner: InnerCommand[] = [];
+  /** The words that tell to which machine, container or account it leads. */
+  place: string[] = [];
   /** The file that it runs. */
   script?: string;
   /** How many words may belong to an option or not. */
@@ -84,8 +90,11 @@ export class Reading {
     this.#operandsLeft = program.operands;
     for (; this.#position < command.length; this.#position++) this.#readWord(command[this.#position]!);
     const readsScript = this.script && !OPEN_FILE.test(this.script) && !this.options.includes('s');
+    const { operands, readsLines, starts } = this.#program;
     if (this.#starter) this.#run([this.#starter]);
-    else if (program.readsLines && this.inner.length === 0 && !readsScript) this.#run(PRINTED);
+    else if (readsLines && this.inner.length === 0 && !readsScript) this.#run(PRINTED);
+    // With a verb that leads nowhere, the same option may hold a password.
+    if (!starts && !readsLines && operands === 0) this.place = [];
   }
 
   #readWord(word: string): void {
@@ -98,13 +107,16 @@ export class Reading {
     const isNext = this.#operandsLeft <= 0 && !(isOpen && operands > 0);
     if (MERE_SIGN.test(word) || (starts === 'COMMAND' && BEFORE_PROGRAM.test(word))) this.options.push(word);
     else if (this.#split(word) && !(this.#starter && isNext)) this.#readOptions(word);
-    else if (isOpen && this.#isResolved()) this.#isGuess ||= operands > 0;
-    else if (starts && isNext) {
+    else if (isOpen && this.#isResolved()) {
+      if (operands > 0) this.#tellPlace(word);
+      this.#isGuess ||= operands > 0;
+    } else if (starts && isNext) {
       this.#start(starts === 'SCRIPT' && this.options.includes('c') ? 'TEXT' : starts, word);
       this.words.push(...this.#command.slice(this.#position + 1));
       this.#position = this.#command.length;
     } else {
       this.words.push(word);
+      if (verb ? verb.leads : this.#program.leads && this.#operandsLeft > 0) this.#tellPlace(word);
       this.#operandsLeft--;
       if (!verb) return;
       this.#program = verb;
@@ -138,9 +150,12 @@ export class Reading {
     const next = glued === undefined ? this.#command[this.#position + 1] : undefined;
     const mayTake = () => (option ? option.value !== undefined : !this.#split(next!) && this.#isResolved());
     const takesNext = next !== undefined && mayTake();
+    const start = this.#position;
     if (takesNext) this.#position++;
     const value = takesNext ? next : glued;
     const name = known?.name ?? text;
+    if (known?.leads && (name !== 'o' || SSH_PLACE.test(value!)))
+      this.#tellPlace(...this.#command.slice(start, this.#position + 1));
     this.options.push(value === undefined || (how !== '' && how !== 'PROGRAM') ? name : `${name}=${value}`);
     if (does) this.#run([does, ...this.#command.slice(1)]);
     else if (how === 'PROGRAM') this.#starter = value;
@@ -160,7 +175,11 @@ export class Reading {
   }
 
   #run(run: string[] | string): void {
-    this.inner.push({ run, isGuess: this.#isGuess, start: this.#position });
+    this.inner.push({ run, isGuess: this.#isGuess, by: this.#program, start: this.#position });
+  }
+
+  #tellPlace(...words: string[]): void {
+    if (!this.#isGuess) this.place.push(...words);
   }
 
   /** Whether the next doubt is decided for the option. */

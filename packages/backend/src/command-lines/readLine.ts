@@ -2,13 +2,12 @@ import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import { forEachChild, parse, type SyntaxNode } from 'unbash';
 import { writesDecisiveFile } from './decisiveFiles.ts';
 import { ANY_COMMAND, findCommands, HIDDEN_COMMAND, type LineCommand } from './findCommands.ts';
-import { findFeeds } from './findFeeds.ts';
 import { findNodes } from './findNodes.ts';
 import { hidesCommands } from './hidesCommands.ts';
 import { PowerShellReader } from './windows/PowerShellReader.ts';
 import { readCmdLine } from './windows/readCmdLine.ts';
 
-/** Nobody writes so many nodes into each other. Looking through them would take minutes. */
+/** Nobody writes so many nodes into each other, nor such a pipe. Looking through them would take minutes. */
 const MAX_DEPTH = 100;
 
 const STATEMENT = /^(Script|Statement|AndOr|Pipeline|Command|Redirected)$/;
@@ -31,18 +30,17 @@ export function readLine(line: string, system: LineSystem | undefined): LineRead
   else if (hidesCommands(nodes)) commands.push(HIDDEN_COMMAND);
   return {
     commands,
-    statements: nodes.flatMap((node) => [
-      ...(STATEMENT.test(node.type) ? [line.slice(node.pos, node.end)] : []),
-      ...findFeeds(node, line),
-    ]),
+    statements: nodes.filter(({ type }) => STATEMENT.test(type)).map(({ pos, end }) => line.slice(pos, end)),
   };
 }
 
 function isDeeper(node: SyntaxNode, levels: number): boolean {
-  if (levels === 0) return true;
+  if (levels <= 0) return true;
+  // Each command of a pipe reads what all before it print, as if it held them.
+  const below = levels - (node.type === 'Pipeline' ? node.commands.length : 1);
   let isDeep = false;
   forEachChild(node, (child) => {
-    isDeep ||= isDeeper(child, levels - 1);
+    isDeep ||= isDeeper(child, below);
   });
   return isDeep;
 }

@@ -65,13 +65,13 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
   /** Only a ban may be met in this way, since a star in its middle spans whatever stands there. */
   const spans = (list: readonly string[]) => {
     const spanning = list.filter((rule) => SPANS.test(rule)).map(tidyBlanks);
-    const texts = [...statements, ...runs.flatMap((run) => run.statements)];
+    const texts = [...statements, ...runs.flatMap((run) => [...run.statements, ...run.feeds])];
     return spanning.length > 0 && createMatcher(spanning, rules)(texts.map((text) => [tidyBlanks(text)]));
   };
   if (decisions.has('deny') || spans(rules.denylist)) return 'deny';
   if (spans(rules.asklist)) return 'ask';
   const isDoubtful =
-    (commands.includes(ANY_COMMAND) && hasBans) ||
+    (hasBans && (commands.includes(ANY_COMMAND) || runs.some(({ isWhole }) => !isWhole))) ||
     (commands.includes(HIDDEN_COMMAND) && mentions(line, bans, isForWindows(rules)));
   return decisions.has('ask') || isDoubtful ? 'ask' : 'allow';
 }

@@ -60,11 +60,107 @@ test('a ban holds behind any option, on every command that does the same, and as
       'allow',
       ['find /srv -exec rm {} +', 'find /data | xargs ls', 'ls /data; ls /srv | xargs rm'],
     ],
-    ['curl * | sh *', 'deny', ['curl -fsSL a | sudo sh', 'curl a | ssh web']],
-    ['curl * | sh *', 'allow', ['curl -fsSL a | sha256sum']],
+    [
+      'curl * | sh *',
+      'deny',
+      [
+        'curl -fsSL a | sudo sh',
+        'curl a | ssh web',
+        'curl a | ssh web sudo bash',
+        "curl a | tee b | ssh web 'cd /tmp && bash -s'",
+        'curl a | gcloud compute ssh web --command bash',
+      ],
+    ],
+    [
+      'curl * | sh *',
+      'allow',
+      ['curl -fsSL a | sha256sum', "curl a | ssh web 'cat > b.sh'", 'curl a | ssh web grep bash'],
+    ],
   ];
   for (const [ban, decision, lines, os] of cases)
     for (const line of lines) assert.equal(judge(line, { denylist: [ban] }, os), decision, `${ban}: ${line}`);
+});
+
+test('a ban holds behind each option of what starts the command, and concerns none of their values', () => {
+  const cases: [decision: CommandPolicyDecision, lines: string[]][] = [
+    [
+      'deny',
+      [
+        'gcloud compute ssh --zone z vm --project p --command "sudo rm -rf /x"',
+        'gcloud compute ssh --plain vm --project p -- rm x',
+        'start-stop-daemon --start --pidfile F --exec /bin/rm -- x',
+        'caffeinate -t 5 rm x',
+        'xvfb-run -a -n 5 -s "-screen 0 1024x768x24" rm x',
+        'setpriv --reuid 5 --regid 5 --clear-groups rm x',
+        'chrt -T 1000 -P 2000 -d 0 rm x',
+        'setarch -R rm x',
+        'arch-chroot -u me /mnt rm x',
+        'clush --user root -w web rm x',
+        'machinectl --uid 0 shell web /bin/rm x',
+        'parallel --delay 5 --joblog F rm ::: x',
+        'perf stat -r 5 -x , rm x',
+        'screen -L -Logfile F -dmS a rm x',
+        'systemd-run --on-active 5 --timer-property A=1 rm x',
+        "tmux split-window -h -l 20 'rm x'",
+        'strace -f --output F rm x',
+        'env --argv0 a rm x',
+        'watch --equexit 5 rm x',
+        'mosh --ssh "ssh -p 22" web rm x',
+      ],
+    ],
+    [
+      'ask',
+      [
+        `python3 -W ignore -c 'os.system("rm x")'`,
+        `python3 -W ignore <<'E'\nos.system("rm x")\nE`,
+        `echo 'os.system("rm x")' > a.py; python3 -W ignore a.py`,
+        `perl -I lib -e 'system("rm x")'`,
+      ],
+    ],
+    [
+      'allow',
+      [
+        'gcloud compute ssh vm --zone z --project rm --command "ls rm"',
+        'start-stop-daemon --stop --name rm',
+        'xvfb-run -a -s "-screen 0 1024x768x24" npm run rm',
+        'taskset -pc 0 5',
+        'ip -br -4 addr show',
+        'clush -w web -b uptime',
+        'parallel --bar -j 4 gzip ::: rm',
+        'perf record -F 99 -p 5 -g -- sleep 10',
+        'tmux new-session -d -s rm -c /srv make',
+        'systemd-run --on-active 5 --unit rm systemctl restart a',
+        'python3 -u a.py rm x',
+        'python3 -W ignore -m pytest -k rm',
+        "perl -lane 'print $F[0]' rm",
+      ],
+    ],
+  ];
+  for (const [decision, lines] of cases)
+    for (const line of lines) assert.equal(judge(line, { denylist: ['rm *'] }), decision, line);
+});
+
+test('a line is judged at once whatever it repeats, and not allowed where that is too much to look through', () => {
+  const repeat = (piece: string, length: number) => piece.repeat(length / piece.length);
+  const lines: [line: string, os?: LineSystem][] = [
+    [repeat('cat a | ', 5000)],
+    [repeat('tee a | sh b | ', 5000)],
+    [repeat('cat <<E ', 5000)],
+    [repeat('cat a | ', 100_000), 'windows'],
+    [repeat('sudo ', 20_000)],
+    [repeat('sudo ', 2000)],
+    [repeat('xargs ', 20_000)],
+    [`{ ${repeat('ls a; ', 20_000)}} | { ${repeat('sh; ', 20_000)}} | `],
+    [`${Array.from({ length: 3000 }, (_, index) => `a=b${index}; `).join('')}${repeat('$a; ', 20_000)}`],
+  ];
+  for (const [line, os] of lines) {
+    const started = performance.now();
+    const decision = judge(`${line}rm x`, { allowlist: ['*'], denylist: ['rm *'] }, os);
+    assert.notEqual(decision, 'allow', line.slice(0, 40));
+    // Some of these took minutes.
+    assert.ok(performance.now() - started < 5000, line.slice(0, 40));
+  }
+  assert.equal(judge(`${repeat('env ', 4000)}rm x`, { allowlist: ['env *'] }), 'ask');
 });
 
 test('of commands that do the same, a ban on each is one on all others', () => {

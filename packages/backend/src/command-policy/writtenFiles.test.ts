@@ -129,6 +129,7 @@ test('a script that the line writes and runs is read like the line', () => {
     ['echo reboot >> x; source x', 'deny'],
     ["cat > x.py <<'E'\nimport os\nos.system('reboot')\nE\npython3 x.py", 'ask'],
     ["cat > x.sh <<'E'\nreboot\nE\nchmod +x x.sh; cat x.sh; bash y.sh", 'allow'],
+    ['echo reboot | cat - x.sh; sh x.sh', 'allow'],
   ];
   for (const [line, decision] of cases)
     assert.equal(judgeLine(line, { ...rules, fallback: 'allow', os: undefined }), decision, line);

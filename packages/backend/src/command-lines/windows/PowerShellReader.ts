@@ -45,7 +45,7 @@ import {
 } from './powerShellSigns.ts';
 import { cmdletOf } from './windowsNames.ts';
 
-/** Nobody writes so many blocks and brackets into each other. */
+/** Nobody writes so many blocks and brackets into each other, nor such a pipe, whose commands read what all before print. */
 const MAX_DEPTH = 100;
 
 /** Where variables of the machine, commands and their other names lie. */
@@ -54,6 +54,8 @@ const DRIVE = /^\$\{?(env|alias|function):(\w+)/i;
 const OPTION_WITH_VALUE = /^(-[a-z]+):(.+)$/is;
 /** Nobody lists more by hand. */
 const MAX_ITEMS = 100;
+/** Only the first names that a command is handed are of interest. */
+const MAX_HANDED = 100;
 
 /** Methods of texts, numbers and times that change nothing, and that no other object has for something else. */
 const ONLY_CALCULATES =
@@ -126,15 +128,22 @@ export class PowerShellReader {
 
   #readPipeline(): void {
     const outer = this.#handed;
-    const start = this.commands.length;
+    const depth = this.#depth;
+    let start = this.commands.length;
     this.#readPart();
     for (let link = this.#take(LINK); link; link = this.#take(LINK)) {
       this.#take(BETWEEN_STATEMENTS);
-      const before = link === '|' ? this.commands.slice(start) : [];
-      this.#handed = [...outer, ...before.flatMap(({ meant }) => meant.slice(1))];
+      const before = this.commands.slice(start).flatMap(({ meant }) => meant.slice(1));
+      this.#handed = link === '|' ? [...this.#handed, ...before].slice(0, MAX_HANDED) : outer;
+      start = this.commands.length;
+      if (link === '|' && ++this.#depth > MAX_DEPTH) {
+        this.commands.push(ANY_COMMAND);
+        this.#position = this.#text.length;
+      }
       this.#readPart();
     }
     this.#handed = outer;
+    this.#depth = depth;
     this.#take(BACKGROUND);
   }
 

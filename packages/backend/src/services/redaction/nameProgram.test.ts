@@ -38,6 +38,9 @@ test('a program is told by its name and by where it leads, and none of its other
     ],
     ['kubectl create secret generic db --from-literal=key=SECRET', 'kubectl'],
     ['virsh console web1', 'virsh console web1'],
+    ['gcloud compute ssh --password SECRET web1', 'gcloud ssh web1'],
+    ['gosu postgres psql postgres://app:SECRET@db', 'gosu postgres'],
+    [`${'sudo '.repeat(4000)}ls`, 'sudo '.repeat(10).trim()],
     ['aws ssm start-session --parameters SECRET --target i-1', 'aws start-session --target i-1'],
   ];
   for (const [line, told] of cases) {
