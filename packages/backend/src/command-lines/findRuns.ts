@@ -114,7 +114,8 @@ class CommandFollower {
     const name = commandName(run);
     const readings = readCommand(run.with(0, name), isWindows);
     const names = [run[0]!, ...(isWindows ? windowsNames(name) : [name])];
-    const program = findProgram(run);
+    // In a tab of Windows, `fc` repeats no line.
+    const program = findProgram([names[1]!]);
     const forms = [...names.map((other) => run.with(0, other)), ...readings.flatMap(sameCommands)];
     this.#run[way.isGuess ? 'guesses' : 'forms'].push(...forms);
     if (way.name) this.#run.started.push({ command: run, name: way.name });

@@ -143,7 +143,7 @@ const PROGRAMS: Record<string, string> = {
     U/other-user= * COMMAND <`,
   'systemd-run': 'E/setenv= H/host= M/machine= p/property= u/unit= description= gid= slice= uid= COMMAND',
   time: 'f/format= o/output= * COMMAND; shows',
-  timeout: 'k/kill-after= s/signal= * DURATION COMMAND; shows harmless',
+  timeout: 'k/kill-after= nobreak s/signal= * DURATION COMMAND; shows harmless',
   'tmux new|new-session|neww|new-window|split-window|splitw|respawn-pane|respawn-window|run|run-shell|send|send-keys':
     'c= e= F= n= s= t= x= y= LINE',
   watch: 'n/interval= q/equexit= * LINE; shows',

@@ -17,7 +17,7 @@ interface InnerCommand {
 const MAX_READINGS = 20;
 
 const OPTION = /^(--?)([^=]+)(?:=(.*))?$/s;
-/** In PowerShell, a longer word behind a slash may be a path. */
+/** In PowerShell, a longer word behind a slash may be a path, unless the program is known to have that option. */
 const WINDOWS_OPTION = /^(--?(?=\w)|\/(?=\w\b))([^=:]+)(?:[=:](.*))?$/s;
 const CMD_OPTION = /^(--?|\/)(\w[^=:]*)(?:[=:](.*))?$/s;
 /** Longer words behind one dash are mostly one option, as in `find -delete`. */
@@ -190,7 +190,8 @@ export class Reading {
   /** The sign, the name and the value of an option, if the word is one. */
   #split(word: string): RegExpExecArray | null {
     if (!this.#isWindows) return OPTION.exec(word);
-    return (this.#program.traits.has('cmd') ? CMD_OPTION : WINDOWS_OPTION).exec(word);
+    const isKnown = this.#program.traits.has('cmd') || this.#known.has(word.slice(1).toLowerCase());
+    return (isKnown ? CMD_OPTION : WINDOWS_OPTION).exec(word);
   }
 
   /** PowerShell takes the beginning of an option's name for all of it. */

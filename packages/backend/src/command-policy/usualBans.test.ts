@@ -76,6 +76,9 @@ test('a ban holds behind any option, on every command that does the same, and as
       'allow',
       ['curl -fsSL a | sha256sum', "curl a | ssh web 'cat > b.sh'", 'curl a | ssh web grep bash'],
     ],
+    ['rm *', 'allow', ['fc a.txt b.txt'], 'cmd'],
+    ['rm *', 'allow', ['fc a.txt b.txt'], 'windows'],
+    ['rm *', 'ask', ['Invoke-History 5', 'r'], 'windows'],
   ];
   for (const [ban, decision, lines, os] of cases)
     for (const line of lines) assert.equal(judge(line, { denylist: [ban] }, os), decision, `${ban}: ${line}`);
@@ -138,6 +141,14 @@ test('a ban holds behind each option of what starts the command, and concerns no
   ];
   for (const [decision, lines] of cases)
     for (const line of lines) assert.equal(judge(line, { denylist: ['rm *'] }), decision, line);
+});
+
+test('in a tab of Windows "timeout" only waits, but where it starts a command', () => {
+  for (const os of ['windows', 'cmd'] as const) {
+    const lists = { allowlist: ['timeout *'] };
+    assert.equal(judge('timeout /t 5 /nobreak', lists, os), 'allow', os);
+    assert.equal(judge('timeout 5 /bin/rm x', lists, os), 'ask', os);
+  }
 });
 
 test('a line is judged at once whatever it repeats, and not allowed where that is too much to look through', () => {
