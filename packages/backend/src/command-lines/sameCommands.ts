@@ -21,13 +21,14 @@ const CLASSES = SAME_COMMANDS.map((commands) =>
 export function sameCommands({ words, options }: Reading): string[][] {
   const names = options.map((option) => option.replace(/=.*/s, ''));
   const given = options.map((option) => `${/^.(=|$)/.test(option) ? '-' : '--'}${option}`);
-  const text = [...words, ...given].join(' ');
   for (const members of CLASSES) {
-    const own = members.find(
-      ({ program, pattern, options: needed }) =>
-        program === words[0] && pattern.test(text) && needed.every((name) => names.includes(name)),
-    );
-    if (own) return members.map(({ replacement }) => text.replace(own.pattern, replacement).split(' '));
+    for (const { program, pattern, options: needed } of members) {
+      if (program !== words[0] || !needed.every((name) => names.includes(name))) continue;
+      const others = given.filter((_, index) => !needed.includes(names[index]!));
+      const text = [...words, ...others].join(' ');
+      if (pattern.test(text))
+        return members.map(({ replacement }) => text.replace(pattern, replacement).split(' '));
+    }
   }
   return [];
 }
