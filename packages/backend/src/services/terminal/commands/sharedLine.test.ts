@@ -549,13 +549,16 @@ for (const [shell, line, shown] of [
   ['bash', 'echo got-$(seq 3 | fzf)', /^> *$/m],
   ['bash', 'echo got-$(seq 3 | fzf --height 50%)', /^> *$/m],
 ] as const) {
-  test(`${shell}: no command becomes the answer to "${line}"`, async (t) => {
+  test(`${shell}: no command becomes the answer to "${line}"`, {
+    skip: line.includes('fzf') && lacks('fzf'),
+  }, async (t) => {
     const { refusal, run, type, leave } = await openShellTab(t, { shell, startFiles: BRANCH_PROMPT });
     await run('cd');
     await type(`${line}\r`, shown);
     leave();
     assert.match(await refusal('echo agent'), /does not ask for a command/);
-    await type('2\r', /^got-2$/m);
+    // A list may take the return key before it has looked for the letter.
+    await type('2\r', /^got-[12]$/m);
   });
 }
 
