@@ -128,8 +128,12 @@ export class ForeignLine {
     return !this.#isLineTaken && line.prompt === undefined && !line.isPromptAlone;
   }
 
-  /** An interrupt also ends what fish asks for its prompt, which then stays empty until something calls for another. */
+  /**
+   * An interrupt also ends what fish asks for its prompt, which then stays empty until something calls for another. sqlite3
+   * hides the line that was cancelled, and has it still.
+   */
   async #drawPromptAnew(signal: AbortSignal): Promise<void> {
+    this.#isLineTaken = false;
     this.#tab.write(DRAW_ANEW);
     await this.#tab.screen.until(() => !this.#tab.line.isBelowPrompt, DOUBTFUL_PROMPT_LIMIT_MS, signal);
   }

@@ -505,7 +505,9 @@ test('a refusal tells nothing that the screen has not shown, and a client behind
   await type('open ap\t\r', /Password: $/m);
   await type('hunter2\r', /^sqlite> $/m);
   assert.deepEqual(await run('select 42;'), ['42', -1]);
-  await type("select 'a\r", /\.\.\.> $/m);
+  // It keeps a line that was cancelled.
+  await type('select 1;', /select 1;$/m);
+  await type('\x03', /select 1;\^C$/m);
   leave();
   const answer = await refusal('select 43;');
   assert.match(answer, /somebody has begun/);
