@@ -21,6 +21,7 @@ export const TERMINAL_REPLY =
 const PASTE = /\x1b\[200~.*?\x1b\[201~/gs;
 const PASTE_MARK = /\x1b\[20[01]~/g;
 const LINE_END = /[\r\n\x03]/g;
+const SENDING_KEY = /[\r\n\x04]/;
 /** The Escape key, and no other whose code begins with it. */
 const ESCAPE = /\x1b(?![[O])/;
 const ESCAPED_RETURN = /(?<!\\)\\[\r\n]$/;
@@ -97,8 +98,10 @@ export class CommandLine {
   #typedAtMs = 0;
   /** How often somebody has typed since the tab was opened. */
   inputs = 0;
-  /** How often they have sent a line off, and not only cancelled one. */
+  /** How often they have sent a line off, and not only cancelled one, or have left something by Ctrl-D. */
   sentLines = 0;
+  /** How many of these others than the tab's own shell may have read. */
+  strayLines = 0;
   #reportedAtMs = 0;
   /** All keys since a shell that reports nothing has begun to read a command, which may have several lines. */
   #command = '';
@@ -301,7 +304,10 @@ export class CommandLine {
     this.isAwaited = false;
     const lineEnds = keys.match(LINE_END) ?? [];
     const endsLine = lineEnds.length > 0;
-    if (lineEnds.some((end) => end !== '\x03')) this.sentLines++;
+    if (SENDING_KEY.test(keys)) {
+      this.sentLines++;
+      if (!this.#shell.isPrompting && !this.#shell.holdsLine) this.strayLines++;
+    }
     if (endsLine) this.#isBegunAtPrompt = false;
     this.isEscaped = (this.isEscaped && !endsLine) || ESCAPE.test(keys.split(LINE_END).at(-1)!);
     this.hasPendingText = !/[\r\n\x03]$/.test(keys);

@@ -37,6 +37,12 @@ const HAS_MOVED =
   'While this command waited, somebody has run a line in the terminal tab, which may have led to another directory, machine ' +
   'or program. Nothing was run. Look at the tab, and run the command again if it still fits.';
 
+/** Where a command would run, as far as that is known, and how many lines have been sent by then. */
+interface CommandPlace extends Pick<CommandLine, 'sentLines' | 'strayLines'> {
+  isOwn: boolean;
+  directory: string | undefined;
+}
+
 type LineWait = Pick<RunCommandOptions, 'lineLimitMs' | 'onBegunLine'>;
 
 /** The shell of a tab, and how a command comes to whoever reads the next line there. */
@@ -108,8 +114,7 @@ export class TabShell {
     const { backend, record } = this.#tab;
     const refusal = backend.getCommandRefusal?.(record.ptyId);
     if (refusal) throw new RefusedCommand(refusal);
-    const { sentLines } = this.line;
-    const directory = this.#ownDirectory;
+    const place = this.#place;
     await this.#starts(signal);
     const endMs = performance.now() + lineLimitMs;
     let isAwaited = false;
@@ -122,8 +127,7 @@ export class TabShell {
         const reader = await this.#findReader(signal);
         // What somebody has typed just before may have begun a program meanwhile.
         if (this.reader !== reader || isChanged()) continue;
-        const isThere = directory !== undefined && this.#ownDirectory === directory;
-        if (this.line.sentLines !== sentLines && !isThere) throw new RefusedCommand(HAS_MOVED);
+        if (this.#hasMoved(place)) throw new RefusedCommand(HAS_MOVED);
         if (isAwaited) onBegunLine?.(false);
         return reader;
       } catch (error) {
@@ -136,10 +140,22 @@ export class TabShell {
     return 'program';
   }
 
-  /** Where the tab's own shell runs the next command. Behind another one nobody knows. */
-  get #ownDirectory(): string | undefined {
+  get #place(): CommandPlace {
     const { backend, record } = this.#tab;
-    return this.reader === 'own shell' ? (backend.getCwd(record.ptyId) ?? '') : undefined;
+    const { sentLines, strayLines } = this.line;
+    const isOwn = this.reader === 'own shell';
+    return { sentLines, strayLines, isOwn, directory: backend.getCwd(record.ptyId) };
+  }
+
+  /**
+   * Whether a command may run elsewhere now than it would have before, since somebody has sent a line. Only of the tab's own
+   * shell is that known, to which one also comes back from a program that has read none.
+   */
+  #hasMoved(before: CommandPlace): boolean {
+    const now = this.#place;
+    if (now.sentLines === before.sentLines) return false;
+    const isBack = now.isOwn && (before.isOwn || now.strayLines === before.strayLines);
+    return !isBack || now.directory !== before.directory;
   }
 
   async #findReader(signal: AbortSignal): Promise<LineReader> {

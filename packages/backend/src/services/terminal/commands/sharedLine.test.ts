@@ -532,6 +532,12 @@ test('a command that has waited for a line runs only where it was meant to', asy
   };
   assert.equal(await runBehind('tru', 'e\r'), `${home},0`);
   assert.equal(await runBehind('cd oth', '\x03'), `${home},0`);
+  await type('less .bashrc\r', /PS1=/);
+  const behindPager = run('pwd');
+  service.write('tab', 'q');
+  await type('true', /\$ true$/m);
+  service.write('tab', '\r');
+  assert.equal(String(await behindPager), `${home},0`);
   assert.match(await runBehind('cd oth', 'er\r'), /somebody has run a line .* Nothing was run/);
   assert.equal(String(await run('pwd')), `${home}/other,0`);
   assert.match(await runBehind("PS1='there$ ' da", 'sh\r'), /somebody has run a line .* Nothing was run/);
