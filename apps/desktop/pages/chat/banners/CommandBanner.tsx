@@ -37,7 +37,7 @@ export const CommandBanner = observer(function CommandBanner(props: CommandBanne
       variant="ghost"
       size="xs"
       icon={FastForward}
-      title={texts.skipWaitHint}
+      title={awaitedLine ? texts.giveUpHint : texts.skipWaitHint}
       loading={isSkipping}
       onClick={skipWait}
     >

@@ -103,6 +103,7 @@ export const chat = {
     showDetails: ['Click to see details', '点击查看详情'],
     errorDetails: ['Error Details', '错误详情'],
     skipWait: ['Skip Wait', '跳过等待'],
+    giveUpHint: ['Give up this command, which has not begun', '放弃这个尚未开始的命令'],
     skipWaitHint: ['Skip waiting and run in background', '不再等待，转到后台运行'],
     done: ['Done', '完成'],
     doneWithWarnings: ['Done with warnings', '完成，有警告'],

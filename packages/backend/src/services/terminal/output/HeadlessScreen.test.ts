@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import { HeadlessScreen } from './HeadlessScreen.ts';
+import { HeadlessScreen, SCROLLBACK_SIZE } from './HeadlessScreen.ts';
 
 const show = (screen: HeadlessScreen, text: string) => {
   screen.write(text);
@@ -98,4 +98,10 @@ test('a few bytes that cost much work are shown in steps, between which other ta
   for (let turn = 0; turn < 2; turn++) await setImmediate();
   assert.equal(isShown, false);
   screen.dispose();
+});
+
+test('nothing stands below the last line, also once the oldest ones have gone', async () => {
+  const screen = new HeadlessScreen({ cols: 6, rows: 2 }, () => {});
+  await show(screen, 'line\r\n'.repeat(SCROLLBACK_SIZE + 10));
+  assert.equal(screen.textBetween(screen.cursorLine + 1, screen.cursorLine + 1), '');
 });
