@@ -14,6 +14,7 @@ import type {
 import type { RecordingOptions, SessionLogger, SessionRecorder, TabStateStorage } from './collaborators.ts';
 import type { BegunLine } from './commands/CommandLine.ts';
 import {
+  type CommandPlace,
   type RunCommandOptions,
   type TerminalCommandResult,
   type TerminalCommandTask,
@@ -418,7 +419,7 @@ export class TerminalService {
   async runCommandNoWait(
     terminalId: string,
     command: string,
-    options: Pick<RunCommandOptions, 'onFinished' | 'onBegunLine'> = {},
+    options: Pick<RunCommandOptions, 'onFinished' | 'place' | 'onBegunLine'> = {},
   ): Promise<string> {
     const { id, dispatched } = this.#list.getOrThrow(terminalId).commands.start(command, 'nowait', options);
     const refusal = await dispatched;
@@ -499,6 +500,11 @@ export class TerminalService {
   async getKeyHolder(terminalId: string): Promise<KeyHolder | undefined> {
     const tab = this.#list.get(terminalId);
     return tab && findKeyHolder(tab);
+  }
+
+  /** Where a command would run now; for one that is yet to be judged, or to be allowed by the user. */
+  getCommandPlace(terminalId: string): CommandPlace | undefined {
+    return this.#list.get(terminalId)?.commands.shell.place;
   }
 
   /** What of the tab's next line has been typed already. */

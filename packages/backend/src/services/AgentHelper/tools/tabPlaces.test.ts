@@ -61,7 +61,7 @@ test('a tab in which somebody has logged in elsewhere says where commands run an
     terminalService.write(tab.id, 'cd /\r');
     await until(() => terminalService.getCwd(tab.id) === '/');
   };
-  assert.match(await run('rm -r build'), /^Nothing was run: .* in another program or directory there\.$/);
+  assert.match(await run('rm -r build'), /somebody has run a line in the terminal tab.* Nothing was run/);
 });
 
 test('what was allowed for one database does not run in another, although neither question names it', {
@@ -88,7 +88,7 @@ test('what was allowed for one database does not run in another, although neithe
   });
   const answer = await runCommand({ tabIdOrName: 'Local', command: 'drop table users;' }, context);
   assert.deepEqual(asked, ['Local, in `sqlite3`']);
-  assert.match(answer, /^Nothing was run: .* would run in another program or directory there\.$/);
+  assert.match(answer, /^Nothing was run: .* would run in another program there\.$/);
 });
 
 test('what was allowed for a tab does not run in another one that has got its id', async (t) => {

@@ -53,6 +53,7 @@ export async function runCommand(
   if (typeof tab === 'string') return tab;
   const { command } = args;
   const report = new CommandReport(context, command, tab, false);
+  const place = context.terminalService.getCommandPlace(tab.id);
 
   const gate = matchGatedMutation(command);
   if (gate && context.compoundingStore?.hasProbe(context.sessionId, gate.requireProbeTag) === false) {
@@ -75,6 +76,7 @@ export async function runCommand(
       interruptOnAbort: false,
       shouldSkip: () => skip.isRequested || options.shouldSkipWait?.() === true,
       onFinished: background.finish,
+      place,
       onBegunLine: report.showWait,
     });
     const id = result.history_command_match_id;
@@ -112,6 +114,7 @@ export async function runCommandNowait(
   if (typeof tab === 'string') return tab;
   const { command } = args;
   const report = new CommandReport(context, command, tab, true);
+  const place = context.terminalService.getCommandPlace(tab.id);
   const policy = await checkCommandPolicy(command, 'run_command_nowait', context, { tabs: [tab] });
   if (!policy.allowed) return report.refuse(policy.message);
 
@@ -120,6 +123,7 @@ export async function runCommandNowait(
   try {
     const id = await context.terminalService.runCommandNoWait(tab.id, command, {
       onFinished: background.finish,
+      place,
       onBegunLine: report.showWait,
     });
     background.register(id);

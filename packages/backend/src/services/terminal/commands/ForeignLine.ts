@@ -6,7 +6,6 @@ import {
   WINDOWS_PROMPT,
 } from '../shell/prompts.ts';
 import { READER_LIMIT_MS, type ShellActivity } from '../shellActivity.ts';
-import { findPrompt } from './findPrompt.ts';
 import type { LineReader } from './LineReader.ts';
 import { BegunLineStands, CUT_LINE, refuseBusy, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
@@ -28,6 +27,8 @@ const LINE_EDITOR_MS = 500;
 /** Programs that read the language of `sh`. */
 const SH_NAME = /^(?:(?:r?ba|da|z|m?k|ya|a)?sh|ksh93)$/;
 const CSH_NAME = /^t?csh$/;
+/** By these, shells ask for a value with their own line editor. */
+const ASKING_COMMAND = /\b(?:read|vared)\b/;
 /** Programs that choose from a list by what is typed behind a prompt like a shell's. */
 const CHOOSER = /^(?:fzf|fzy|gum|peco|percol|sk)$/;
 
@@ -63,26 +64,22 @@ export class ForeignLine {
    */
   async #findLanguage(): Promise<'sh' | 'csh' | undefined> {
     const { state, backend, record, screen, line } = this.#tab;
-    const { knownPrompt } = line;
     const prompt = line.learnPrompt() ? line.knownPrompt : screen.textBeforeCursor;
     if (SH_PROMPT.test(prompt)) return 'sh';
     // A device may end its session when it is asked.
     if (!state.hasPrompted && backend.isPosixShell?.(record.ptyId) === undefined) return undefined;
     const activity = await backend.getActivity?.(record.ptyId, READER_LIMIT_MS).catch(() => undefined);
-    if (activity && this.#isReadByProgram(activity, knownPrompt)) throw refuseBusy(this.#tab);
+    if (activity && this.#isReadByProgram(activity)) throw refuseBusy(this.#tab);
     const shell = activity?.shell;
     if (shell) return SH_NAME.test(shell) ? 'sh' : CSH_NAME.test(shell) ? 'csh' : undefined;
     const isSh = state.language === 'sh' && SH_PROMPT_END.test(prompt) && !FISH_ROOT_PROMPT.test(prompt);
     return isSh ? 'sh' : undefined;
   }
 
-  #isReadByProgram({ hasKeys, shell, program = '' }: ShellActivity, knownPrompt: string): boolean {
+  #isReadByProgram({ hasKeys, shell, program = '' }: ShellActivity): boolean {
     const { state, screen, line } = this.#tab;
-    if (hasKeys) {
-      // `read` asks with the line editor of the tab's own shell. `exec` may have put another one in its place, which prompts.
-      const isPrompt = line.isAtShellPrompt || findPrompt(screen.lineBeforeCursor, knownPrompt) !== undefined;
-      return state.isRunning && knownPrompt !== '' && !isPrompt;
-    }
+    // Otherwise `exec` has put another shell in the place of the tab's own, which prompts.
+    if (hasKeys) return state.isRunning && ASKING_COMMAND.test(screen.signs.runningLine);
     // Where nothing looks like a prompt, a program may run that shows nothing.
     const isPrompted = line.prompt !== undefined || line.isAwaited || screen.isEditingLine;
     return shell === undefined && (!isPrompted || CHOOSER.test(program));
@@ -133,9 +130,10 @@ export class ForeignLine {
    * hides the line that was cancelled, and has it still.
    */
   async #drawPromptAnew(signal: AbortSignal): Promise<void> {
-    this.#isLineTaken = false;
+    const { line, screen } = this.#tab;
     this.#tab.write(DRAW_ANEW);
-    await this.#tab.screen.until(() => !this.#tab.line.isBelowPrompt, DOUBTFUL_PROMPT_LIMIT_MS, signal);
+    await screen.until(() => !line.isBelowPrompt, DOUBTFUL_PROMPT_LIMIT_MS, signal);
+    line.hasPendingText = line.prompt === undefined && !line.isPromptAlone;
   }
 
   async #promptIsShown(reader: LineReader, signal: AbortSignal): Promise<void> {

@@ -39,7 +39,10 @@ const PROMPT_TEXT_MS = 200;
 
 const ENDED_BEFORE_START = 'Error: The shell ended before it could take the command.';
 
-type StartOptions = Pick<RunCommandOptions, 'onFinished' | 'returnsToPrompt' | 'lineLimitMs' | 'onBegunLine'>;
+type StartOptions = Pick<
+  RunCommandOptions,
+  'onFinished' | 'returnsToPrompt' | 'place' | 'lineLimitMs' | 'onBegunLine'
+>;
 
 /**
  * The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. The end is

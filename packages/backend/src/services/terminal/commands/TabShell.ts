@@ -5,7 +5,7 @@ import type { ShellActivity } from '../shellActivity.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import { typeText } from '../typeText.ts';
 import { CommandLine } from './CommandLine.ts';
-import type { RunCommandOptions } from './commandTasks.ts';
+import type { CommandPlace, RunCommandOptions } from './commandTasks.ts';
 import { ForeignLine } from './ForeignLine.ts';
 import { type LineReader, whoReadsNext } from './LineReader.ts';
 import { OwnShellLine } from './OwnShellLine.ts';
@@ -37,13 +37,7 @@ const HAS_MOVED =
   'While this command waited, somebody has run a line in the terminal tab, which may have led to another directory, machine ' +
   'or program. Nothing was run. Look at the tab, and run the command again if it still fits.';
 
-/** Where a command would run, as far as that is known, and how many lines have been sent by then. */
-interface CommandPlace extends Pick<CommandLine, 'sentLines' | 'strayLines'> {
-  isOwn: boolean;
-  directory: string | undefined;
-}
-
-type LineWait = Pick<RunCommandOptions, 'lineLimitMs' | 'onBegunLine'>;
+type LineWait = Pick<RunCommandOptions, 'lineLimitMs' | 'onBegunLine' | 'place'>;
 
 /** The shell of a tab, and how a command comes to whoever reads the next line there. */
 export class TabShell {
@@ -109,12 +103,11 @@ export class TabShell {
    */
   async prepare(
     signal: AbortSignal,
-    { lineLimitMs = LINE_LIMIT_MS, onBegunLine }: LineWait,
+    { lineLimitMs = LINE_LIMIT_MS, onBegunLine, place = this.place }: LineWait,
   ): Promise<LineReader> {
     const { backend, record } = this.#tab;
     const refusal = backend.getCommandRefusal?.(record.ptyId);
     if (refusal) throw new RefusedCommand(refusal);
-    const place = this.#place;
     await this.#starts(signal);
     const endMs = performance.now() + lineLimitMs;
     let isAwaited = false;
@@ -140,7 +133,7 @@ export class TabShell {
     return 'program';
   }
 
-  get #place(): CommandPlace {
+  get place(): CommandPlace {
     const { backend, record } = this.#tab;
     const { sentLines, strayLines } = this.line;
     const isOwn = this.reader === 'own shell';
@@ -152,7 +145,7 @@ export class TabShell {
    * shell is that known, to which one also comes back from a program that has read none.
    */
   #hasMoved(before: CommandPlace): boolean {
-    const now = this.#place;
+    const now = this.place;
     if (now.sentLines === before.sentLines) return false;
     const isBack = now.isOwn && (before.isOwn || now.strayLines === before.strayLines);
     return !isBack || now.directory !== before.directory;

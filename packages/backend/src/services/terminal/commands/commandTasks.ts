@@ -53,6 +53,16 @@ export interface TerminalCommandResult {
   captureStatus?: CommandCaptureStatus;
 }
 
+/** Where a command would run, as far as that is known, and how many lines somebody has sent by then. */
+export interface CommandPlace {
+  /** Whether the tab's own shell reads it. */
+  isOwn: boolean;
+  directory: string | undefined;
+  sentLines: number;
+  /** How many of them others than that shell may have read. */
+  strayLines: number;
+}
+
 export interface RunCommandOptions {
   signal?: AbortSignal;
   /** Whether an abort also types Ctrl-C; true by default. */
@@ -65,6 +75,8 @@ export interface RunCommandOptions {
   onFinished?: (result: TerminalCommandResult) => void;
   /** The command surely comes back to a prompt, so nobody gives it up for its silence. */
   returnsToPrompt?: boolean;
+  /** Where it was meant to run, by default where it would run now. */
+  place?: CommandPlace;
   /** How long the command waits for a line that somebody has begun, by default half a minute. */
   lineLimitMs?: number;
   /** Called when the command begins to wait for that, and when it no longer does. */

@@ -500,7 +500,7 @@ for (const shell of ['bash', 'zsh', 'fish']) {
 
 test('a refusal tells nothing that the screen has not shown, and a client behind a password takes commands', async (t) => {
   const startFiles = { '.bashrc': `PS1='vm$ '; open() { read -rsp 'Password: ' word; echo; sqlite3 "$1"; }` };
-  const { run, refusal, type, leave } = await openShellTab(t, { shell: 'bash', startFiles });
+  const { run, type, leave } = await openShellTab(t, { shell: 'bash', startFiles });
   await run('cd; touch app.db');
   await type('open ap\t\r', /Password: $/m);
   await type('hunter2\r', /^sqlite> $/m);
@@ -509,7 +509,8 @@ test('a refusal tells nothing that the screen has not shown, and a client behind
   await type('select 1;', /select 1;$/m);
   await type('\x03', /select 1;\^C$/m);
   leave();
-  const answer = await refusal('select 43;');
+  const options = { lineLimitMs: 500 };
+  const answer = await run('select 43;', options).then(String, ({ message }: Error) => message);
   assert.match(answer, /somebody has begun/);
   assert.doesNotMatch(answer, /hunter2/);
 });
@@ -580,4 +581,15 @@ test('a key that shows nothing on the empty line of a shell within the shell beg
     leave();
     assert.deepEqual(await run('echo free', { lineLimitMs: 0 }), ['free', -1]);
   }
+});
+
+test("a shell that has taken the place of the tab's own takes commands, however it prompts", async (t) => {
+  const { run, type, leave } = await openShellTab(t, {
+    shell: 'bash',
+    startFiles: { '.bashrc': "PS1='vm$ '" },
+  });
+  await run('cd');
+  await type("PS1='repo (main) ' exec bash --norc\r", /^repo \(main\) $/m);
+  leave();
+  assert.deepEqual(await run('echo free'), ['free', -1]);
 });

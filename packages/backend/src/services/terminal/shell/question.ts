@@ -1,6 +1,6 @@
-/** How a question ends, which wants a word or a key: "[y/N]", "Proceed with reload? [confirm]", "login:". */
+/** How a question ends, which wants a word or a key: "[y/N]", "Proceed with reload? [confirm]", "login:", "read>" of fish. */
 const QUESTION =
-  /\w\? |\?$|\?\s?[[(]|\by(?:es)?\/no?\b|(?:\bpass(?:word|phrase)\b.*|\blogin|\buser ?name):$/i;
+  /\w\? |\?$|\?\s?[[(]|\by(?:es)?\/no?\b|^read>$|(?:\bpass(?:word|phrase)\b.*|\blogin|\buser ?name):$/i;
 
 /** A notice that wants a key. */
 const KEY_NOTICE = /\b(?:press|hit|type|enter) /i;

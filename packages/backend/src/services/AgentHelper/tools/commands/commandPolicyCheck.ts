@@ -66,11 +66,7 @@ export async function checkCommandsPolicy(
   }
   if (asked.size === 0) return { allowed: true, message: '' };
   const shownCommand = [...asked].join('\n');
-  const findPlace = async (tab: ToolTab) => ({
-    ...(await placeCommands(context, tab)),
-    directory: terminalService.getCwd(tab.id),
-  });
-  const findPlaces = () => Promise.all((machines ? [] : tabs).map(findPlace));
+  const findPlaces = () => Promise.all((machines ? [] : tabs).map((tab) => placeCommands(context, tab)));
   const placed = await findPlaces();
   const places = (machines ?? placed.map(({ place }) => place)).join(', ');
   const closedIds = new Set<string>();
@@ -93,19 +89,15 @@ export async function checkCommandsPolicy(
     const message = `Nothing was run: "${replaced.name}" was closed, and another tab has its id now.`;
     return { allowed: false, message };
   }
-  // Somebody may have left a machine or directory, or gone to another one, while the question stood.
+  // Somebody may have left a machine or gone to another one while the question stood.
   const current = await findPlaces();
-  const hasMoved = current.some(({ keyHolder, directory }, index) => {
-    const before = placed[index]!;
-    return (
-      keyHolder?.identity !== before.keyHolder?.identity || (directory && directory !== before.directory)
-    );
-  });
+  const hasMoved = current.some(
+    ({ keyHolder }, index) => keyHolder?.identity !== placed[index]!.keyHolder?.identity,
+  );
   if (!hasMoved) return { allowed: true, message: '' };
   const currentPlaces = current.map(({ place }) => place).join(', ');
   // Two databases are both called `psql`.
-  const elsewhere =
-    currentPlaces === places ? 'in another program or directory there' : `on ${currentPlaces}`;
+  const elsewhere = currentPlaces === places ? 'in another program there' : `on ${currentPlaces}`;
   return {
     allowed: false,
     message: `Nothing was run: the user allowed it on ${places}, and meanwhile it would run ${elsewhere}.`,
