@@ -9,6 +9,7 @@ import {
   SHELL_PROMPT_END,
   withoutPrompt,
 } from '../shell/prompts.ts';
+import { areHalfTyped, leaveText, recallCommand } from './begunKeys.ts';
 import { plainText } from './commandOutput.ts';
 import { findPrompt, SHORT_PROMPT_LENGTH } from './findPrompt.ts';
 import { isStatementOpen } from './openStatement.ts';
@@ -48,17 +49,6 @@ const SHORTENING_KEY = /[\x04\b\x17\x7f]$/;
 const END_OF_FULL_SCREEN = '\x1b[?1049l';
 
 const HERE_DOCUMENT = /<<-?\s*['"\\]?\w/;
-/** Keys with arrows and the like, but not Delete. */
-const MOVING_KEY = String.raw`\x1b[[O](?!3)[\d;]*[A-Z~]`;
-/** Keys behind a prompt that surely leave a text there: none of those that follow its first letter takes text away. */
-const TEXT_KEYS = new RegExp(
-  String.raw`(?:^|[\x04\b\v\x15\x17\x7f]) *[^\x00-\x20\x7f](?:[^\x00-\x1f\x7f]|[\x01\x02\x05-\x07\t\f\x0e\x10\x12-\x14\x16\x19\x1d]|\x1b[.bf]|${MOVING_KEY})*$`,
-);
-const ERASED_LETTER = /[^\x00-\x1f\x7f][\b\x7f]/g;
-/** They go back to earlier commands. */
-const RECALLING_KEYS = /^(?:\x1b[[O]A)+$/;
-/** What ends in Ctrl-V, or in a search behind Ctrl-R, in which keys may go through a list. */
-const HALF_TYPED = new RegExp(String.raw`\x16$|\x12(?:[^\x00-\x1f]|[\b\t\x0e\x10\x12]|${MOVING_KEY})*$`);
 /** Escape, Ctrl-X and an interrupt. */
 const KEY_BEFORE_ANOTHER = /[\x03\x18\x1b]$/;
 /** Keys that may change a line or recall another one. */
@@ -185,10 +175,12 @@ export class CommandLine {
    * end a search or a list, and whatever else goes on from one key to the next.
    */
   get isSurelyBegun(): boolean {
-    const keys = withoutErased(this.#keysAtPrompt);
-    if (TEXT_KEYS.test(keys) || (RECALLING_KEYS.test(keys) && this.#shell.lines)) return true;
+    const keys = this.#keysAtPrompt;
+    // In PowerShell it empties the line.
+    const isDropped = this.isEscaped && this.#shell.language === 'powershell';
+    if ((leaveText(keys) && !isDropped) || (recallCommand(keys) && this.#shell.lines)) return true;
     const isTypedHere = () => !this.#ring.contentFrom(this.#typedAtOffset).includes(END_OF_FULL_SCREEN);
-    return this.hasPendingText && HALF_TYPED.test(this.#begunKeys) && isTypedHere();
+    return this.hasPendingText && areHalfTyped(this.#begunKeys) && isTypedHere();
   }
 
   #behindPrompt(text: string): string {
@@ -352,11 +344,6 @@ export class CommandLine {
     this.#keysAtPrompt = '';
     this.knownPrompt = '';
   }
-}
-
-function withoutErased(keys: string): string {
-  const rest = keys.replace(ERASED_LETTER, '');
-  return rest === keys ? keys : withoutErased(rest);
 }
 
 /** What is left of a pause that began then. A clock that was set back meanwhile ends it. */

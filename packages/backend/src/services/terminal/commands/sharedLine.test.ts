@@ -536,7 +536,7 @@ test('a command that has waited for a line runs only where it was meant to', asy
   await type('less .bashrc\r', /PS1=/);
   const behindPager = run('pwd');
   service.write('tab', 'q');
-  await type('true', /\$ true$/m);
+  await type('date', /\$ date$/m);
   service.write('tab', '\r');
   assert.equal(String(await behindPager), `${home},0`);
   assert.match(await runBehind('cd oth', 'er\r'), /somebody has run a line .* Nothing was run/);

@@ -1,0 +1,44 @@
+// What the keys of an unsent line tell of it, without a look at the screen or a question to the shell.
+
+/** Arrow keys and the like, but not Delete. */
+const MOVING_KEY = String.raw`\x1b[[O](?!3)[\d;]*[A-Z~]`;
+/** Letters, and keys that take none away. */
+const KEEPING_KEY = String.raw`[^\x00-\x1f\x7f]|[\x01\x02\x05-\x07\t\f\x0e\x10\x12-\x14\x16\x19\x1d]|\x1b[.bf]|${MOVING_KEY}`;
+/** The first half of a key, or commands of vi that take nothing away yet. */
+const UNFINISHED = String.raw`\x18|\x1b(?![[Ocdkq])[^\x00-\x1f\x7fcdsux]*[cd]?`;
+/** It begins with a letter at the beginning or behind a key that takes text away. */
+const TEXT = new RegExp(
+  String.raw`(?:^|[\x04\b\v\x15\x17\x7f]) *[^\x00-\x20\x7f](?:${KEEPING_KEY})*(?:${UNFINISHED})?$`,
+  'i',
+);
+/** What Backspace and Ctrl-W take away at the end. */
+const LAST_LETTER = /[^\x00-\x1f\x7f]$/;
+const LAST_WORD = /[^\x00-\x20\x7f]+ *$/;
+/** What ends in Ctrl-V, or in a search behind Ctrl-R and the like. Some searches show a list, through which keys go. */
+const HALF_TYPED = new RegExp(
+  String.raw`\x16$|(?:\x12|\x1b[np/])(?:[^\x00-\x1f]|[\b\t\x0e\x10\x12]|${MOVING_KEY})*$`,
+);
+const RECALL = /^(?:\x1b[[O]A)+$/;
+
+/** Whether keys that were typed behind an empty prompt have surely left a text there. */
+export function leaveText(keys: string): boolean {
+  let rest = '';
+  for (const key of keys) {
+    const isErased = /[\b\x7f]/.test(key)
+      ? LAST_LETTER.test(rest.slice(-1))
+      : key === '\x17' && LAST_WORD.test(rest);
+    if (!isErased) rest += key;
+    else rest = key === '\x17' ? rest.replace(LAST_WORD, '') : rest.slice(0, -1);
+  }
+  return TEXT.test(rest);
+}
+
+/** Whether they go back to an earlier command, if there is one, and do nothing else. */
+export function recallCommand(keys: string): boolean {
+  return RECALL.test(keys);
+}
+
+/** Whether a line editor would take the next key for a letter, or for the end of a search. */
+export function areHalfTyped(keys: string): boolean {
+  return HALF_TYPED.test(keys);
+}
