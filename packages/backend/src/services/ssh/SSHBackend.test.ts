@@ -355,6 +355,16 @@ test('the jobs of a session are those of its own shell', async (t) => {
   await Promise.all([tab, neighbour].map((one) => one.until(/korvash_precmd/)));
   backend.write(neighbour.id, 'sleep 60 & echo beg""un\n');
   await neighbour.until(/begun/);
-  assert.deepEqual(await activityOf(tab.id), { hasJobs: false, hasKeys: true, shell: 'bash' });
-  assert.deepEqual(await activityOf(neighbour.id), { hasJobs: true, hasKeys: true, shell: 'bash' });
+  assert.deepEqual(await activityOf(tab.id), {
+    hasJobs: false,
+    hasKeys: true,
+    reader: 'bash',
+    shell: 'bash',
+  });
+  assert.deepEqual(await activityOf(neighbour.id), {
+    hasJobs: true,
+    hasKeys: true,
+    reader: 'bash',
+    shell: 'bash',
+  });
 });

@@ -25,7 +25,9 @@ export interface ShellActivity {
   hasJobs: boolean;
   /** Whether the keys go to the shell itself; false also where the system does not tell. */
   hasKeys: boolean;
-  /** The name of the shell that has them, this one or another within it; none of a program such as after `exec ssh`. */
+  /** The name of whoever has them. */
+  reader?: string;
+  /** The same where it is a shell, this one or another within it; none of a program such as after `exec ssh`. */
   shell?: string;
   /**
    * The first program on the way to the keys that is no shell, such as ssh, docker or su. Whoever reads behind it may be on
@@ -46,6 +48,7 @@ export function findActivity(listing: string, shellPids: readonly number[]): She
   return {
     hasJobs: jobs.length > 0,
     hasKeys: reader !== undefined && shells.includes(reader),
+    ...(reader && { reader: reader.name }),
     ...(reader && isShellName(reader.name) && { shell: reader.name }),
     ...(program && { program: program.name }),
   };

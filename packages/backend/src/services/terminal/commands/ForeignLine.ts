@@ -76,13 +76,13 @@ export class ForeignLine {
     return isSh ? 'sh' : undefined;
   }
 
-  #isReadByProgram({ hasKeys, shell, program = '' }: ShellActivity): boolean {
+  #isReadByProgram({ hasKeys, shell, reader = '' }: ShellActivity): boolean {
     const { state, screen, line } = this.#tab;
     // Otherwise `exec` has put another shell in the place of the tab's own, which prompts.
     if (hasKeys) return state.isRunning && ASKING_COMMAND.test(screen.signs.runningLine);
     // Where nothing looks like a prompt, a program may run that shows nothing.
     const isPrompted = line.prompt !== undefined || line.isAwaited || screen.isEditingLine;
-    return shell === undefined && (!isPrompted || CHOOSER.test(program));
+    return shell === undefined && (!isPrompted || CHOOSER.test(reader));
   }
 
   /** Waits until the reader has shown its prompt. Fails where its line is not known to be empty. */

@@ -557,6 +557,7 @@ for (const [shell, line, shown] of [
   ['fish', 'read name; echo got-$name', /^read> $/m],
   ['bash', 'echo got-$(seq 3 | fzf)', /^> *$/m],
   ['bash', 'echo got-$(seq 3 | fzf --height 50%)', /^> *$/m],
+  ['bash', "echo '#!/bin/sh\necho got-$(seq 3 | fzf)' >pick; chmod +x pick; ./pick", /^> *$/m],
 ] as const) {
   test(`${shell}: no command becomes the answer to "${line}"`, {
     skip: line.includes('fzf') && lacks('fzf'),
