@@ -174,10 +174,10 @@ export class CommandLine {
    * Whether the keys alone tell that somebody is in the middle of a line. Then the tab's own shell is asked nothing: that would
    * end a search or a list, and whatever else goes on from one key to the next.
    */
-  get isSurelyBegun(): boolean {
+  isSurelyBegun(isWindows: boolean): boolean {
     const keys = this.#keysAtPrompt;
-    // In PowerShell it empties the line.
-    const isDropped = this.isEscaped && this.#shell.language === 'powershell';
+    // There Escape empties the line.
+    const isDropped = this.isEscaped && isWindows;
     if ((leaveText(keys) && !isDropped) || (recallCommand(keys) && this.#shell.lines)) return true;
     const isTypedHere = () => !this.#ring.contentFrom(this.#typedAtOffset).includes(END_OF_FULL_SCREEN);
     return this.hasPendingText && areHalfTyped(this.#begunKeys) && isTypedHere();

@@ -50,14 +50,16 @@ export class OwnShellLine {
 
   /** Waits until the shell has read all that was typed before. Fails where its line is not empty then. */
   async prepare(signal: AbortSignal): Promise<void> {
-    const { state, line, screen } = this.#tab;
+    const { state, line, screen, record } = this.#tab;
     await screen.until(() => !state.holdsLine, state.beginsWithinMs + EARLY_TIMER_MS, signal);
     const isBelowPrompt = state.language === 'fish' && line.isBelowPrompt;
     if (state.holdsLine && (line.isContinued || isBelowPrompt)) throw new BegunLineStands(line.begunText);
     if (state.holdsLine && this.#isAsking) throw refuseWhileAsked(screen.textBeforeCursor.trim());
     await this.#promptIsDrawn(signal);
     await this.#readsAhead(signal);
-    const isBegun = line.isSurelyBegun || (this.#hasKeys && (await this.#saysLineIsBegun(signal)));
+    const isBegun =
+      line.isSurelyBegun(record.remoteOs === 'windows') ||
+      (this.#hasKeys && (await this.#saysLineIsBegun(signal)));
     const isFree = !isBegun && (this.#hasKeys || (!line.hasPendingText && (await this.#comesToRest(signal))));
     const redrawMs = this.#hasKeys ? REDRAW_MS : SLOW_REDRAW_MS;
     await screen.until(() => screen.cursorColumn > 0, redrawMs, signal);
