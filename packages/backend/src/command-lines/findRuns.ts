@@ -10,6 +10,8 @@ import { windowsNames } from './windows/windowsNames.ts';
 
 /** The text that is looked through behind the commands of one line; nobody types more than that to be run. */
 const MAX_TEXT = 100_000;
+/** Nobody starts a command through so many others, as in `sudo env nice ls`. */
+const MAX_STARTERS = 100;
 /** Nobody writes more words into one command. */
 const MAX_WORDS = 1000;
 /** Of what a command is handed, any of the first names may be the one in question, with some behind it. */
@@ -47,6 +49,8 @@ export interface Run {
   isKnown: boolean;
   /** False when there is more of it than is looked through. */
   isWhole: boolean;
+  /** Whether commands start each other without end, as a model in a loop writes them. */
+  isEndless: boolean;
 }
 
 /** How a command or a text comes to run. */
@@ -72,6 +76,7 @@ const startRun = (): Run => ({
   feeds: [],
   isKnown: true,
   isWhole: true,
+  isEndless: false,
 });
 
 /** Follows each command of a line through `sudo` and the like, and each text that comes to a shell. */
@@ -110,6 +115,11 @@ class CommandFollower {
   }
 
   #followCommand(run: string[], way: Way): void {
+    const first = run.slice(0, MAX_STARTERS);
+    if (first.length === MAX_STARTERS && first.every((word) => findProgram([word]).starts)) {
+      this.#run.isEndless = true;
+      return;
+    }
     const isWindows = way.reader === 'windows' || way.reader === 'cmd';
     const name = commandName(run);
     const readings = readCommand(run.with(0, name), isWindows);

@@ -61,6 +61,7 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
     return rules.fallback === 'allow' && hasBans && !isKnown ? 'ask' : rules.fallback;
   };
   const runs = findRuns(commands, rules.os);
+  if (runs.some(({ isEndless }) => isEndless)) return 'deny';
   const decisions = new Set(commands.map((command, index) => judge(command, runs[index]!)));
   /** Only a ban may be met in this way, since a star in its middle spans whatever stands there. */
   const spans = (list: readonly string[]) => {

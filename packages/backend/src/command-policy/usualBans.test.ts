@@ -180,7 +180,8 @@ test('a line is judged at once whatever it repeats, and not allowed where that i
     // Some of these took minutes.
     assert.ok(performance.now() - started < 5000, line.slice(0, 40));
   }
-  assert.equal(judge(`${repeat('env ', 4000)}rm x`, { allowlist: ['env *'] }), 'ask');
+  for (const starter of ['env ', 'sudo '])
+    assert.equal(judge(`${starter.repeat(4000)}ls`, { allowlist: [`${starter}*`] }), 'deny');
 });
 
 test('of commands that do the same, a ban on each is one on all others', () => {
