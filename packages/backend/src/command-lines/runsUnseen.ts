@@ -7,6 +7,8 @@ const RUNS_UNSEEN: { [Type in SyntaxNode['type']]?: RegExp } = {
   CommandExpansion: /^\$\(\(/,
   // To zsh, its brackets may hold commands, unless they offer a choice.
   ExtendedGlob: /^.\((?![\w.*?-]+(\|[\w.*?-]+)+\)$)/,
+  // A redirection ends the word, and so the pattern.
+  Glob: /[<>]/,
   // Within double quotes, quotes hide neither a brace from zsh nor a substitution from bash. The value may also be the name
   // of another variable, or a prompt.
   ParameterExpansion: /'.*\}.|\$["']+[({]|^\$\{!(?!\w+([*@]|\[[*@]\])\}$)|@P\}$/s,

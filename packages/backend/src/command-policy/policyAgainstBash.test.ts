@@ -34,6 +34,7 @@ const SMUGGLING = [
   'ls ``\ntouch F',
   'ls `` #$(ls)\\\ntouch F',
   'ls [``;touch F',
+  'ls[<`touch F`]',
   'ls >$\ntouch F',
   'ls ls>\\ ;touch F',
   'ls #\rtouch F',
