@@ -324,6 +324,11 @@ export class CommandLine {
     this.#command = this.#begunKeys;
   }
 
+  /** The tab's own shell prompts anew, perhaps behind a key that sends a line off like Enter, such as Alt-# in bash. */
+  promptBegins(): void {
+    this.#keysAtPrompt = '';
+  }
+
   /** The system has typed a whole command. */
   commandTyped(): void {
     this.hasPendingText = false;

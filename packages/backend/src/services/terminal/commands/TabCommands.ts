@@ -230,6 +230,7 @@ export class TabCommands {
         return;
       case 'precmd': {
         state.prompts(report, offset);
+        this.shell.line.promptBegins();
         const exitCode = command?.exitCodeIn(report) ?? undefined;
         if (exitCode !== 'none') this.#reportEnd({ exitCode, offset });
       }
