@@ -219,7 +219,12 @@ test('a server that has died, or was not there yet, comes back by itself; one th
     off: { ...program, enable: true },
     late: { url: `http://127.0.0.1:${port}/mcp`, enable: true },
   });
-  assert.deepEqual(statuses(await runtime.reloadAll()), ['dies connected', 'off connected', 'late error']);
+  const reach = async (...wanted: string[]) => {
+    while (!isDeepStrictEqual(statuses(runtime.getSummaries()), wanted)) await runtime.updated.next();
+  };
+  await runtime.reloadAll();
+  // The next attempt to reach "late" may have begun while the programs were still starting.
+  await reach('dies connected', 'off connected', 'late error');
   const http = createServer(async (request, response) => {
     const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
     await createTestServer().connect(transport);
@@ -232,8 +237,7 @@ test('a server that has died, or was not there yet, comes back by itself; one th
   for (const name of ['dies', 'off']) process.kill((await readProcess(runtime, name)).pid);
   while (statuses(runtime.getSummaries())[1] !== 'off error') await runtime.updated.next();
   await runtime.setServerEnabled('off', false);
-  const wanted = ['dies connected', 'off disabled', 'late connected'];
-  while (!isDeepStrictEqual(statuses(runtime.getSummaries()), wanted)) await runtime.updated.next();
+  await reach('dies connected', 'off disabled', 'late connected');
   assert.equal(await runtime.invokeTool('dies__echo', { text: 'back' }), 'back');
 });
 
