@@ -4,13 +4,13 @@ import { once } from 'node:events';
 import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { dirname, join } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { lacks } from '@tovrel/testing/lacks.ts';
 import { findFreePort } from '@tovrel/testing/network/findFreePort.ts';
 import { type ProxyServer, startHttpProxy, startSocksProxy } from '@tovrel/testing/network/proxyServers.ts';
-import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { type SshServer, startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
 import { startSwitchServer } from '@tovrel/testing/network/switchServer.ts';
 import { until } from '@tovrel/testing/openShellTab.ts';
@@ -271,12 +271,11 @@ test('a machine is examined again after a tab that was closed or lost its connec
   await (await openSshTab(t, backend, server)).until(/Detecting remote OS/);
 });
 
-test('a Windows host that restarts twice while it is examined comes back as one', {
-  skip: lacks('windows-cmd'),
-}, async (t) => {
-  const server = await startSshServer({ users: { alice: placeShell(t, 'windows-cmd') } });
+/** Opens a tab on a host that restarts twice while it is examined. */
+async function openRestartingHost(t: TestContext, server: SshServer) {
   t.after(() => server.close());
-  const service = createTerminalService({ backends: { ssh: backend } });
+  const quick = new SSHBackend({ timing: { shellInitRetryMs: 1500 } });
+  const service = createTerminalService({ backends: { ssh: quick } });
   t.after(() => service.kill('a'));
   let examinations = 0;
   service.setRawEventPublisher((_channel, event) => {
@@ -293,8 +292,24 @@ test('a Windows host that restarts twice while it is examined comes back as one'
     await server.restart();
   }
   await until(() => service.getTerminalById('a')?.runtimeState === 'ready');
+  return service;
+}
+
+test('a Windows host that restarts twice while it is examined comes back as one', {
+  skip: lacks('windows-cmd'),
+}, async (t) => {
+  const server = await startSshServer({ users: { alice: placeShell(t, 'windows-cmd') } });
+  const service = await openRestartingHost(t, server);
   const { stdoutDelta, exitCode } = await service.runCommandAndWait('a', '"up"; sh -c "exit 3"');
   assert.deepEqual([stdoutDelta, exitCode], ['up', 3]);
+});
+
+test('a host whose login opens a menu on the whole screen has its files also after two restarts', async (t) => {
+  const server = await startSshServer();
+  const menu = '[[ $- == *i* ]] && printf "\\e[?1049h[web-01] Choose: " && read -r choice\n';
+  writeFileSync(join(server.homeOf('alice'), '.bashrc'), menu);
+  const service = await openRestartingHost(t, server);
+  assert.equal((await service.execOnTerminal('a', 'echo up'))?.stdout, 'up\n');
 });
 
 test('the connection to a server that does not answer is cut soon after its tab was closed', async (t) => {

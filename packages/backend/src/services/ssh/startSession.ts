@@ -187,7 +187,7 @@ async function looksLikeDevice(
 ): Promise<boolean> {
   const channel = await withTimeLimit(shell, timing.shellOpeningMs, NO_ANSWER).catch(() => undefined);
   const prompt = channel ? await peekPrompt(channel, timing) : '';
-  if (cutOffs > 1) return !WINDOWS_PATH.test(prompt);
+  if (cutOffs > 1) return prompt.trim() !== '' && !WINDOWS_PATH.test(prompt);
   return DEVICE_PROMPT.test(prompt.trim()) && !SH_PROMPT.test(prompt);
 }
 

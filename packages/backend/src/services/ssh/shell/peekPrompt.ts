@@ -4,8 +4,12 @@ import { stripTerminalControlSequences } from '../../terminal/output/outputText.
 import type { SshTiming } from '../sshTiming.ts';
 
 const LOOK_INTERVAL_MS = 50;
+const FULL_SCREEN = '\x1b[?1049h';
 
-/** The line on which a new shell falls silent. All that it has printed stays in the channel, to be read later. */
+/**
+ * The line on which a new shell falls silent; empty where a program fills the screen. All that it has printed stays in the
+ * channel, to be read later.
+ */
 export async function peekPrompt(
   channel: ClientChannel,
   { firstInjectionMs, shellInitRetryMs }: SshTiming,
@@ -20,7 +24,8 @@ export async function peekPrompt(
     const printed: Buffer = channel.read(length);
     // In the same turn, or the channel could end before anybody listens.
     channel.unshift(printed);
-    line = stripTerminalControlSequences(printed.toString()).split('\n').at(-1)!;
+    const text = printed.toString();
+    line = text.includes(FULL_SCREEN) ? '' : stripTerminalControlSequences(text).split('\n').at(-1)!;
     silentSinceMs = performance.now();
   }
   return line;
