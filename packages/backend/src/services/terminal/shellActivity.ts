@@ -18,6 +18,9 @@ else ps -A -o pid=,ppid=,stat=,comm=;fi`;
  */
 export const READER_LIMIT_MS = 30_000;
 
+/** Programs that choose from a list by what is typed behind a prompt like a shell's. */
+export const CHOOSER = /^(?:fzf|fzy|gum|peco|percol|sk)$/;
+
 export const PROCESSES_UNLISTED = 'The machine did not list its processes in time.';
 
 export interface ShellActivity {

@@ -3,7 +3,7 @@ import { UNSEEN_END_NOTES } from '@tovrel/shared/terminals/unseenEnds.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/async/abort.ts';
-import type { TerminalCommandResult } from '../../terminal/commands/commandTasks.ts';
+import type { CommandPlace, TerminalCommandResult } from '../../terminal/commands/commandTasks.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { checkCommandPolicy } from './commands/commandPolicyCheck.ts';
 import { getDefaultHostConcurrency, hostKeyForTab } from './commands/hostConcurrency.ts';
@@ -46,6 +46,7 @@ export async function runFleetCommand(
     input: args,
   });
   const { tabs, failures } = resolveFleet(targets, context);
+  const places = tabs.map(({ id }) => context.terminalService.getCommandPlace(id));
   const policy =
     tabs.length > 0 &&
     (await checkCommandPolicy(command, 'run_fleet_command', context, { tabs: tabs.map(toToolTab) }));
@@ -58,7 +59,9 @@ export async function runFleetCommand(
     );
   }
 
-  const runs = await Promise.allSettled(tabs.map((tab) => runOnOneTab(tab, command, context)));
+  const runs = await Promise.allSettled(
+    tabs.map((tab, index) => runOnOneTab(tab, command, context, places[index])),
+  );
   const results = [
     ...failures,
     ...runs.map((run): FleetResult => {
@@ -100,11 +103,18 @@ async function runOnOneTab(
   tab: TerminalRecord,
   command: string,
   context: ToolExecutionContext,
+  place: CommandPlace | undefined,
 ): Promise<FleetResult> {
   const target = terminalDisplayName(tab);
   const noteNewShell = watchForNewShell(context, tab.id);
   try {
-    const { outcome, exitCode, unseen, stdoutDelta } = await runWithinLimits(tab, command, 'fleet', context);
+    const { outcome, exitCode, unseen, stdoutDelta } = await runWithinLimits(
+      tab,
+      command,
+      'fleet',
+      context,
+      place,
+    );
     const isCutOff = unseen === 'session-ended';
     return {
       target,
@@ -126,13 +136,14 @@ async function runWithinLimits(
   command: string,
   purpose: 'fleet' | 'facts',
   { terminalService, signal }: ToolExecutionContext,
+  place?: CommandPlace,
 ): Promise<TerminalCommandResult> {
   abortIfNeeded(signal);
   const host = hostKeyForTab(tab, terminalService.getTerminalConfig(tab.id));
   const run = async () => {
     abortIfNeeded(signal);
     // Stopping the agent must not kill what it started in the user's tabs.
-    return terminalService.runCommandAndWait(tab.id, command, { signal, interruptOnAbort: false });
+    return terminalService.runCommandAndWait(tab.id, command, { signal, interruptOnAbort: false, place });
   };
   const label = `${purpose}:${terminalDisplayName(tab)}`;
   return getDefaultHostConcurrency().run(host, run, label, { signal });

@@ -8,8 +8,9 @@ import { lacks } from '@tovrel/testing/lacks.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openShellTab, until } from '@tovrel/testing/openShellTab.ts';
 import { writeFile } from './editTools.ts';
+import { runFleetCommand } from './fleetTools.ts';
 import { runReadFile } from './readFile.ts';
-import { runCommand } from './terminalTools.ts';
+import { runCommand, writeStdin } from './terminalTools.ts';
 
 test('a tab in which somebody has logged in elsewhere says where commands run and whose files it has', async (t) => {
   const server = await startSshServer();
@@ -62,6 +63,21 @@ test('a tab in which somebody has logged in elsewhere says where commands run an
     await until(() => terminalService.getCwd(tab.id) === '/');
   };
   assert.match(await run('rm -r build'), /somebody has run a line in the terminal tab.* Nothing was run/);
+  beforeAnswer = async () => {
+    terminalService.write(tab.id, 'cd /tmp\r');
+    await until(() => terminalService.getCwd(tab.id) === '/tmp');
+  };
+  const fleet = { targets: ['Local'], command: 'rm -r build' };
+  assert.match(
+    await runFleetCommand(fleet, context),
+    /somebody has run a line in the terminal tab.* Nothing was run/,
+  );
+  beforeAnswer = async () => {
+    terminalService.write(tab.id, 'cd /\r');
+    await until(() => terminalService.getCwd(tab.id) === '/');
+  };
+  const keys = { tabIdOrName: 'Local', sequence: ['rm -r build\r'] };
+  assert.match(await writeStdin(keys, context), /Nothing was sent: somebody has typed/);
 });
 
 test('what was allowed for one database does not run in another, although neither question names it', {

@@ -40,8 +40,8 @@ const REPORT_PAUSE_MS = 100;
 
 /** On an empty line Ctrl-D writes nothing, but leaves a program or a shell within the shell, and its prompt. */
 const LEAVING_KEYS = /^\x04+$/;
-/** What erases there, or goes to the left or right, writes nothing either. */
-const SILENT_KEYS = /^(?:[\x01\x02\x05\x06\b\v\x15\x17\x7f]|\x1b[[O][CDFH]|\x1b\[[1347]~)+$/;
+/** What erases there, or goes to the left or right, writes nothing either. Ctrl-A and Ctrl-B may begin a key of tmux. */
+const SILENT_KEYS = /^(?:[\x05\x06\b\v\x15\x17\x7f]|\x1b[[O][CDFH]|\x1b\[[1347]~)+$/;
 /** Ctrl-Z and Ctrl-\ stop a program, and the terminal throws away what has been typed ahead. */
 const STOPPING_KEY = /[\x1a\x1c]$/;
 /** Behind these the terminal keeps what is left of a text that has been typed ahead, and echoes nothing of it again. */
@@ -49,8 +49,8 @@ const SHORTENING_KEY = /[\x04\b\x17\x7f]$/;
 const END_OF_FULL_SCREEN = '\x1b[?1049l';
 
 const HERE_DOCUMENT = /<<-?\s*['"\\]?\w/;
-/** Escape, Ctrl-X and an interrupt. */
-const KEY_BEFORE_ANOTHER = /[\x03\x18\x1b]$/;
+/** Ctrl-X, an interrupt and Escape, two of which are a whole key. */
+const KEY_BEFORE_ANOTHER = /[\x03\x18]$|(?<!\x1b)(?:\x1b\x1b)*\x1b$/;
 /** Keys that may change a line or recall another one. */
 const EDITING_KEY = /[\x00-\x09\x0b-\x0c\x0e-\x1f\x7f]/;
 /** What is kept of a command that somebody types, in UTF-16 code units. */
@@ -128,6 +128,11 @@ export class CommandLine {
     // Nobody has typed behind a prompt yet.
     const isAlone = this.isPromptAlone || (this.knownPrompt === '' && this.prompt !== undefined);
     return isAlone && (this.#isBegunAtPrompt ? !this.isEscaped : !this.#isTypedAhead);
+  }
+
+  /** Whether somebody has typed since the tab's own shell has prompted. */
+  get isTypedAtPrompt(): boolean {
+    return this.#typedAtOffset >= this.#shell.promptOffset;
   }
 
   /** Whether the screen shows nothing behind the prompt. Another pane may stand before it. */

@@ -5,7 +5,7 @@ import {
   SH_PROMPT_END,
   WINDOWS_PROMPT,
 } from '../shell/prompts.ts';
-import { READER_LIMIT_MS, type ShellActivity } from '../shellActivity.ts';
+import { CHOOSER, READER_LIMIT_MS, type ShellActivity } from '../shellActivity.ts';
 import type { LineReader } from './LineReader.ts';
 import { BegunLineStands, CUT_LINE, refuseBusy, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
@@ -29,8 +29,6 @@ const SH_NAME = /^(?:(?:r?ba|da|z|m?k|ya|a)?sh|ksh93)$/;
 const CSH_NAME = /^t?csh$/;
 /** By these, shells ask for a value with their own line editor. */
 const ASKING_COMMAND = /\b(?:read|vared)\b/;
-/** Programs that choose from a list by what is typed behind a prompt like a shell's. */
-const CHOOSER = /^(?:fzf|fzy|gum|peco|percol|sk)$/;
 
 const DRAW_ANEW = '\x0c';
 

@@ -1,4 +1,5 @@
 import { asksQuestion } from '../shell/question.ts';
+import { CHOOSER } from '../shellActivity.ts';
 import { plainText } from './commandOutput.ts';
 import { LINE_KEYS, type LineKeys } from './lineKeys.ts';
 import { BegunLineStands, refuseWhileAsked, type TabLine } from './TabLine.ts';
@@ -75,6 +76,7 @@ export class OwnShellLine {
     const { inputs } = line;
     const isOpen = () =>
       state.isLineBegun === undefined && !state.isRunning && line.inputs === inputs && !signal.aborted;
+    if (isOpen() && line.isTypedAtPrompt && (await this.#hasOpenedProgram())) return true;
     for (let question = 0; question < MAX_QUESTIONS && isOpen(); question++) {
       state.isAsked = true;
       this.#tab.write(this.#withSpareKey(this.#keys.ask));
@@ -83,6 +85,15 @@ export class OwnShellLine {
     if (!isOpen()) return state.isLineBegun === true;
     state.keyIsUnanswered();
     return this.#hasKeys;
+  }
+
+  /** Whether the line editor has opened a program that has the keys, such as an editor for the line or a list to choose from. */
+  async #hasOpenedProgram(): Promise<boolean> {
+    const { backend, record, screen } = this.#tab;
+    const activity = await backend.getActivity?.(record.ptyId).catch(() => undefined);
+    if (!activity?.reader || activity.hasKeys) return false;
+    // Others work beside the shell, such as one that keeps a log of it.
+    return screen.isAlternate || CHOOSER.test(activity.reader);
   }
 
   /** Lines that were typed ahead may be the beginning of a longer command, in which bash answers no line key. */

@@ -34,8 +34,8 @@ const NO_PROMPT_FILE =
   'The PowerShell of this tab takes commands from a file, which cannot be written now. Nothing was run.';
 
 const HAS_MOVED =
-  'While this command waited, somebody has run a line in the terminal tab, which may have led to another directory, machine ' +
-  'or program. Nothing was run. Look at the tab, and run the command again if it still fits.';
+  'While this command waited, somebody has run a line in the terminal tab, or it has logged in anew, which may have led to ' +
+  'another directory, machine or program. Nothing was run. Look at the tab, and run the command again if it still fits.';
 
 type LineWait = Pick<RunCommandOptions, 'lineLimitMs' | 'onBegunLine' | 'place'>;
 
@@ -136,18 +136,19 @@ export class TabShell {
   get place(): CommandPlace {
     const { backend, record } = this.#tab;
     const { sentLines, strayLines } = this.line;
-    const isOwn = this.reader === 'own shell';
+    const isOwn = this.#hasSession && this.reader === 'own shell';
     return { sentLines, strayLines, isOwn, directory: backend.getCwd(record.ptyId) };
   }
 
   /**
-   * Whether a command may run elsewhere now than it would have before, since somebody has sent a line. Only of the tab's own
-   * shell is that known, to which one also comes back from a program that has read none.
+   * Whether a command may run elsewhere now than it would have before. Only of the tab's own shell is that known, to which one
+   * also comes back from a program that has read no line.
    */
   #hasMoved(before: CommandPlace): boolean {
     const now = this.place;
-    if (now.sentLines === before.sentLines) return false;
-    const isBack = now.isOwn && (before.isOwn || now.strayLines === before.strayLines);
+    const isOwnStill = before.isOwn && now.isOwn;
+    if (!isOwnStill && now.sentLines === before.sentLines) return false;
+    const isBack = isOwnStill || (now.isOwn && now.strayLines === before.strayLines);
     return !isBack || now.directory !== before.directory;
   }
 

@@ -24,6 +24,12 @@ test('a shell is asked about its line unless the keys tell that a text stands th
     ['ls\x1b0d', true],
     ['ls\x1b0dd', false],
     ['ls\x01\x1bd', false],
+    ['ls foo\x1b0D', false],
+    ['rm fo\x1b\x1b', true],
+    // In some shells this takes a whole word away.
+    ['git\b', false],
+    [`${UP}\t\t${DOWN}`, true],
+    ['ls\x7f\x7f\t\t', false],
     // The answer to "Display all 3000 possibilities?" is none.
     ['\t\tn', false],
     [`${UP}${DOWN}`, false],

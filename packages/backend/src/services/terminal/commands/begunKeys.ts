@@ -3,14 +3,14 @@
 /** Arrow keys and the like, but not Delete. */
 const MOVING_KEY = String.raw`\x1b[[O](?!3)[\d;]*[A-Z~]`;
 /** Letters, and keys that take none away. */
-const KEEPING_KEY = String.raw`[^\x00-\x1f\x7f]|[\x01\x02\x05-\x07\t\f\x0e\x10\x12-\x14\x16\x19\x1d]|\x1b[.bf]|${MOVING_KEY}`;
+const KEEPING_KEY = String.raw`[^\x00-\x1f\x7f]|[\0-\x02\x05-\x07\t\f\x0e\x10\x12-\x14\x16\x19\x1d]|\x1b[.bf]|${MOVING_KEY}`;
 /** The first half of a key, or commands of vi that take nothing away yet. */
-const UNFINISHED = String.raw`\x18|\x1b(?![[Ocdkq])[^\x00-\x1f\x7fcdsux]*[cd]?`;
+const UNFINISHED = String.raw`\x18|\x1b+(?![[OcdkqCDKQ])[^\x00-\x1f\x7fcdsuxCDSUX]*[cd]?`;
 /** It begins with a letter at the beginning or behind a key that takes text away. */
-const TEXT = new RegExp(
-  String.raw`(?:^|[\x04\b\v\x15\x17\x7f]) *[^\x00-\x20\x7f](?:${KEEPING_KEY})*(?:${UNFINISHED})?$`,
-  'i',
-);
+const TYPED = String.raw`(?:^|[\x04\b\v\x15\x17\x7f]) *[^\x00-\x20\x7f](?:${KEEPING_KEY})*(?:${UNFINISHED})?$`;
+/** A list that Tab or Ctrl-Space has opened behind a text, whose entry the next Enter takes. */
+const COMPLETED = String.raw`[^\x00-\x1f\x7f][\0\t](?:[\0\t]|${MOVING_KEY})*$`;
+const TEXT = new RegExp(`${TYPED}|${COMPLETED}`);
 /** What Backspace and Ctrl-W take away at the end. */
 const LAST_LETTER = /[^\x00-\x1f\x7f]$/;
 const LAST_WORD = /[^\x00-\x20\x7f]+ *$/;
@@ -24,9 +24,8 @@ const RECALL = /^(?:\x1b[[O]A)+$/;
 export function leaveText(keys: string): boolean {
   let rest = '';
   for (const key of keys) {
-    const isErased = /[\b\x7f]/.test(key)
-      ? LAST_LETTER.test(rest.slice(-1))
-      : key === '\x17' && LAST_WORD.test(rest);
+    const isErased =
+      key === '\x7f' ? LAST_LETTER.test(rest.slice(-1)) : key === '\x17' && LAST_WORD.test(rest);
     if (!isErased) rest += key;
     else rest = key === '\x17' ? rest.replace(LAST_WORD, '') : rest.slice(0, -1);
   }

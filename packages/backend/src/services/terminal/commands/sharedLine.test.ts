@@ -475,6 +475,37 @@ const BRANCH_PROMPT = {
   '.config/fish/config.fish': "function fish_prompt; echo -n '[main] '; end",
 };
 
+test('a recalled line stays as it is behind two Escapes, which are a whole key', async (t) => {
+  const { run, refusal, type, leave } = await openShellTab(t, { shell: 'bash', startFiles: BRANCH_PROMPT });
+  await run('cd');
+  await type('echo one\r', /^one$/m);
+  await type('\x1b[A', /\] echo one$/m);
+  await type('\x1b\x1b', /\] echo one$/m);
+  leave();
+  assert.match(await refusal('echo agent'), /somebody has begun/);
+  await type('two\r', /^onetwo$/m);
+});
+
+test('no question to a shell reaches a program that its line editor has opened', async (t) => {
+  const startFiles = {
+    '.bashrc': "PS1='vm$ '; EDITOR=~/edit; bind -x '\"\\C-t\": pick'; pick() { ~/fzf; }",
+    edit: '#!/bin/sh\nprintf "\\033[?1049h\\033[?2004hedits "; read keys; printf "\\033[?1049l"; echo "echo got-$keys" >"$1"',
+    fzf: '#!/bin/bash\nread -n 3 -p "picks " keys; echo "got-$keys"',
+  };
+  const { service, refusal, run, type, leave } = await openShellTab(t, { shell: 'bash', startFiles });
+  await run('cd; chmod +x edit fzf');
+  for (const [keys, shown, rest] of [
+    ['\x18\x05', /edits/, 'one\r'],
+    ['\x14', /picks/, 'one'],
+  ] as const) {
+    await type(keys, shown);
+    leave();
+    assert.match(await refusal('echo agent'), /somebody has begun/);
+    await type(rest, /got-one$/m);
+    service.write('tab', '\x0c');
+  }
+});
+
 for (const shell of ['bash', 'zsh', 'fish']) {
   test(`${shell}: a line is empty behind any prompt, whatever somebody has typed and seen before`, async (t) => {
     const { run, type, leave } = await openShellTab(t, { shell, startFiles: BRANCH_PROMPT });
@@ -541,6 +572,9 @@ test('a command that has waited for a line runs only where it was meant to', asy
   assert.equal(String(await behindPager), `${home},0`);
   assert.match(await runBehind('cd oth', 'er\r'), /somebody has run a line .* Nothing was run/);
   assert.equal(String(await run('pwd')), `${home}/other,0`);
+  const place = service.getCommandPlace('tab');
+  await run('cd');
+  await assert.rejects(run('rm -r build', { place }), /Nothing was run/);
   assert.match(await runBehind("PS1='there$ ' da", 'sh\r'), /somebody has run a line .* Nothing was run/);
   assert.match(await runBehind('ex', 'it\r'), /somebody has run a line .* Nothing was run/);
 

@@ -137,6 +137,7 @@ export async function checkTypedKeys(
 ): Promise<CommandPolicyCheckResult> {
   const { terminalService, commandPolicyService, commandPolicyMode: mode } = context;
   const begun = terminalService.getBegunLine(tab.id);
+  const place = terminalService.getCommandPlace(tab.id);
   const screen = terminalService.getRecentOutput(tab.id).trimEnd();
   const isContinued = begun.isContinued || CONTINUED_LINE.test(screen);
   const { lines, mayRunOther } = readTypedKeys({ ...begun, isContinued }, keys);
@@ -152,7 +153,9 @@ export async function checkTypedKeys(
     tabs: [tab],
     show: () => (mayRunOther ? `${shown}\n${MAY_RUN_OTHER}` : shown),
   });
-  if (!result.allowed || terminalService.getBegunLine(tab.id).keys === begun.keys) return result;
+  const hasSentLine = terminalService.getCommandPlace(tab.id)?.sentLines !== place?.sentLines;
+  if (!result.allowed || (!hasSentLine && terminalService.getBegunLine(tab.id).keys === begun.keys))
+    return result;
   return {
     allowed: false,
     message: 'Nothing was sent: somebody has typed into the tab meanwhile. Read it again.',
