@@ -14,6 +14,8 @@ export type Reader = LineSystem | 'interpreter' | 'awk';
 type Trait =
   /** What it starts gets names that it finds or reads, in the place of those up to a word such as ";". */
   | 'hands'
+  /** What stands behind its operands, options too, is for what it starts. Its program's own stand in front of the verb. */
+  | 'passes'
   /** It does what it reads as if that were among its words, like every command of PowerShell. */
   | 'client'
   /** It is known for what it shows or measures: who allows it has not allowed what it starts. */
@@ -97,70 +99,115 @@ const PROGRAMS: Record<string, string> = {
   'beg|begin|exc|exclude|i|inc|include|sec|section': '; harmless',
 
   // What runs another command.
-  'busybox|caffeinate|call|catchsegv|chronic|dbus-run-session|entr|fakeroot|firejail|i386|linux32|linux64':
-    'COMMAND',
-  'numactl|prlimit|proot|rlwrap|setarch|setpriv|torsocks|toybox|unbuffer|unshare|valgrind|x86_64|xvfb-run':
-    'COMMAND',
+  'busybox|call|catchsegv|chronic|entr|firejail|i386|linux32|linux64|toybox|unbuffer|valgrind|x86_64':
+    '* COMMAND',
+  caffeinate: 't= w= * COMMAND',
+  'dbus-run-session': 'config-file= dbus-daemon= * COMMAND',
+  fakeroot: 'b/fd-base= faked= i= l/lib= s= * COMMAND',
+  numactl: `c/cpubind= C/physcpubind= i/interleave= m/membind= N/cpunodebind= p/preferred= P/preferred-many=
+    w/weighted-interleave= * COMMAND`,
+  prlimit: 'o/output= p/pid= * COMMAND',
+  proot: 'b= i= k= m= q= r= R= S= v= w= * COMMAND',
+  rlwrap: `b/break-chars= C/command-name= D/history-no-dupes= e/extra-char-after-completion= f/file=
+    g/forget-matching= H/history-filename= l/logfile= M/multi-line-ext= O/only-cook= P/pre-given= q/quote-characters=
+    s/histsize= S/substitute-prompt= t/set-term-name= w/wait-before-prompt= z/filter= * COMMAND`,
+  setarch: '* ARCHITECTURE COMMAND',
+  setpriv: `ambient-caps= apparmor-profile= bounding-set= egid= euid= groups= inh-caps= landlock-access=
+    landlock-rule= pdeathsig= ptracer= regid= reuid= rgid= ruid= seccomp-filter= securebits= selinux-label= * COMMAND`,
+  torsocks: 'a/address= p/pass= P/port= u/user= * COMMAND',
+  unshare: `G/setgid= l/load-interp= R/root= S/setuid= w/wd= boottime= map-group= map-groups= map-user= map-users=
+    monotonic= propagation= setgroups= * COMMAND`,
+  'xvfb-run': 'e/error-file= f/auth-file= n/server-num= p/xauth-protocol= s/server-args= w/wait= * COMMAND',
   'nohup|setsid': '* COMMAND; shows',
-  'arch-chroot|chroot|gosu|su-exec': 'PLACE COMMAND',
-  'chrt|taskset': 'SETTING COMMAND',
+  'arch-chroot|chroot|gosu|su-exec': 'u= groups= userspec= * PLACE COMMAND',
+  'chrt|taskset': 'D/sched-deadline= P/sched-period= T/sched-runtime= * SETTING COMMAND',
   ansible: 'a/args=TEXT i/inventory= m/module-name= u/user= *',
   'at|batch|crontab': 'f= q= u= * <',
   'autossh|mosh|ssh': `b= B= c= D= e= E= +F= i= I= +J= +l= L= m= M= +o= O= +p= Q= R= S= w= W= client= server= ssh= * HOST
     LINE <`,
-  'clush|parallel-ssh|pdsh|pssh': 'e= f= g= h= H= l= o= O= p= R= t= u= w= x= X= LINE <',
-  'crictl|docker|docker-compose|incus|kubectl|lxc|multipass|nerdctl|oc|podman debug|exec|rsh|run': `b d D i P q t T
-    build detach init interactive no-deps no-healthcheck no-TTY oom-kill-disable privileged publish-all quiet quiet-pull
-    read-only remove-orphans replace rm service-ports share-processes stdin tty entrypoint=PROGRAM +u/user= *= PLACE
-    COMMAND`,
+  'clush|parallel-ssh|pdsh|pssh': `e/errdir= f/fanout= F= g/host-glob= h/hosts/hostfile= H/host= j= l/user= m/mode= M=
+    o/outdir= O/option/options= p/par= R/worker= s/groupsource= t/timeout/connect_timeout= u/command_timeout= w=
+    x/extra-args= X/extra-arg= color= conf= groupsconf= pick= remote= topology= * LINE <`,
+  'crictl|docker|docker-compose|nerdctl|podman debug|exec|run': `b d D i P q s t T build detach disable-content-trust
+    init interactive no-deps no-healthcheck no-hosts no-TTY oom-kill-disable privileged publish-all quiet quiet-pull
+    read-only remove-orphans replace rm rmi service-ports sig-proxy sync tls-verify tty use-aliases
+    entrypoint=PROGRAM +u/user= *= PLACE COMMAND; passes`,
+  'incus|lxc|multipass exec': `n q t T v disable-stdin force-interactive force-noninteractive no-map-working-directory
+    quiet verbose *= PLACE COMMAND`,
+  'kubectl|oc debug|exec|rsh|run':
+    'i q t T privileged quiet replace rm share-processes stdin tty *= PLACE COMMAND',
   doas: 'C= +u= * COMMAND <',
   env: 'a/argv0= C/chdir= S/split-string=TEXT u/unset= * COMMAND; shows',
   'fd|fdfind': 'x/exec/X/exec-batch=COMMAND *; hands shows',
   find: 'delete>rm exec/execdir/ok/okdir=COMMAND *; hands shows',
   flock: 'c/command=TEXT E/conflict-exit-code= w/timeout= * FILE COMMAND',
-  'gcloud|teleport|tsh ssh': 'command=TEXT l= p= project= zone= HOST LINE',
+  'gcloud|teleport|tsh ssh': `A d n N q t T v X Y dry-run force-key-file-overwrite internal-ip plain quiet
+    troubleshoot tunnel-through-iap tty headless no-resume no-user-output-enabled command=TEXT l= p= project= zone=
+    HOST LINE`,
   ionice: 'c/class= n/classdata= p/pid= P= u= * COMMAND; shows',
-  'ip|limactl|machinectl|pct exec|shell': 'PLACE COMMAND',
-  'ltrace|strace': 'a= b= e= E= I= o= O= p= P= s= S= u= U= X= COMMAND',
+  'ip|limactl|machinectl|pct exec|shell': 'E/setenv= shell= uid= workdir= * PLACE COMMAND',
+  ltrace: 'a/align= A= D/debug= e= F= l/library= n/indent= o/output= p= s= u= w/where= x= * COMMAND',
   nice: 'n/adjustment= * COMMAND; shows',
   nsenter: 'G/setgid= S/setuid= t/target= * COMMAND',
-  parallel: 'a/arg-file= I= j/jobs= n= N= S/sshlogin= LINE <; hands',
-  'perf record|stat|trace': 'e= o= COMMAND',
+  parallel: `a/arg-file= C/colsep= d/delimiter= E= I= j/jobs/P/max-procs= J/profile= L= n/max-args=
+    N/max-replace-args= s/max-chars= S/sshlogin= arg-file-sep= arg-sep= basefile/bf= basenameextensionreplace/bner=
+    basenamereplace/bnr= bin= block/block-size= block-timeout/bt= compress-program= decompress-program= delay=
+    dirnamereplace/dnr= env= extensionreplace/er= filter= group-by= halt/halt-on-error= header= id/semaphore-name=
+    joblog/jl= limit= load= memfree= memsuspend= nice= parens= process-slot-var= recend= recstart= results/res=
+    retries= return= rpl= rsync-opts= semaphore-timeout/st= seqreplace= shard= slotreplace= sql-and-worker=
+    sql-master= sql-worker= ssh= ssh-delay= sshloginfile/slf= tagstring= template/tmpl= term-seq= timeout= tmpdir=
+    total-jobs/total= transferfile/tf= trc= trim= workdir/wd= * LINE <; hands`,
+  'perf record|stat|trace': `c/count= C/cpu= D/delay= e/event= F/freq= G/cgroup= I/interval-print= j/branch-filter=
+    k/clockid= m/mmap-pages= M/metrics= o/output= p/pid= r/realtime/repeat= t/tid= u/uid= x/field-separator=
+    call-graph= control= duration= filter= for-each-cgroup= interval-count= log-fd= max-events= max-size= max-stack=
+    min-stack= post= pre= switch-max-files= timeout= * COMMAND`,
   pkexec: 'user= * COMMAND',
   runuser:
     'c/command/session-command=TEXT g/group= G/supp-group= s/shell= +u/user w/whitelist-environment= * USER COMMAND <',
   'salt cmd.run|cmd.shell': 'TEXT',
-  screen: 'c= e= h= p= S= t= T= COMMAND',
+  screen: 'c= e= h= Logfile= p= s= S= t= T= * COMMAND',
   // A command of `screen`, which types it.
   stuff: 'TEXT',
   'script|vagrant': 'c/command=TEXT *',
   sg: 'c=TEXT * GROUP LINE',
   sshpass: 'd= f= p= P= * COMMAND',
-  'start-stop-daemon': 'a/startas/x/exec=PROGRAM n/name= COMMAND',
+  'start-stop-daemon': `a/startas/x/exec=PROGRAM c/chuid= d/chdir= g/group= I/iosched= k/umask= n/name= N/nicelevel=
+    O/output= p/pidfile= P/procsched= r/chroot= R/retry= s/signal= u/user= env= notify-timeout= pid= ppid= stderr=
+    stdout= * COMMAND`,
   stdbuf: 'e/error= i/input= o/output= * COMMAND; shows',
+  strace: `a/columns= b/detach-on= e= E/env= I/interruptible= o/output= O/summary-syscall-overhead= p/attach=
+    P/trace-path= s/string-limit= S/summary-sort-by= u/user= U/summary-columns= X/const-print-style= abbrev= argv0=
+    fault= inject= kvm= raw= read= signal= status= syscall-limit= trace= verbose= write= * COMMAND`,
   su: 'c/command/session-command=TEXT g/group= G/supp-group= s/shell= w/whitelist-environment= * USER <',
   sudo: `C/close-from= D/chdir= g/group= h/host= p/prompt= r/role= R/chroot= t/type= T/command-timeout= +u/user=
     U/other-user= * COMMAND <`,
-  'systemd-run': 'E/setenv= H/host= M/machine= p/property= u/unit= description= gid= slice= uid= COMMAND',
+  'systemd-run': `E/setenv= H/host= M/machine= p/property= u/unit= background= description= gid= nice= on-active=
+    on-boot= on-calendar= on-startup= on-unit-active= on-unit-inactive= path-property= service-type= slice=
+    socket-property= timer-property= uid= working-directory= * COMMAND`,
   time: 'f/format= o/output= * COMMAND; shows',
   timeout: 'k/kill-after= nobreak s/signal= * DURATION COMMAND; shows harmless',
-  'tmux new|new-session|neww|new-window|split-window|splitw|respawn-pane|respawn-window|run|run-shell|send|send-keys':
-    'c= e= F= n= s= t= x= y= LINE',
+  'tmux new|new-session|neww|new-window|split-window|splitw|respawn-pane|respawn-window':
+    'c= e= F= l= n= p= s= t= x= y= * LINE',
+  'tmux run|run-shell|send|send-keys': 'c= d= N= t= * LINE',
   watch: 'n/interval= q/equexit= * LINE; shows',
   xargs: 'a/arg-file= d/delimiter= E= I= L= n/max-args= P/max-procs= s/max-chars= * COMMAND; hands shows',
   xterm: 'e=LINE T= geometry= *',
 
   // Languages whose programs often stand in a line, or in a here-document.
   'awk|gawk|mawk|nawk': 'F= f= i= v= * TEXT; awk shows',
-  'bun|deno|lua|node|nodejs|php|python': 'c/e/p/pe/r/eval/print=TEXT SCRIPT <; interpreter',
-  'perl|ruby': 'e/E=TEXT SCRIPT <; interpreter',
+  'bun|deno|node|nodejs': `e/p/pe/eval/print=TEXT C/conditions= r/require= env-file= import= input-type= loader=
+    title= * SCRIPT <; interpreter`,
+  'lua|python': 'c/e=TEXT l= W= X= * SCRIPT <; interpreter',
+  perl: 'e/E=TEXT I= * SCRIPT <; interpreter',
+  php: 'B/E/r/R=TEXT c= d= F= S= t= z= * SCRIPT <; interpreter',
+  ruby: 'e=TEXT C= E= I= r= * SCRIPT <; interpreter',
 
   // Windows.
   cmd: 'c/k=LINE *; cmd',
   'invoke-expression': 'LINE; windows',
-  'new-alias|set-alias': 'NAME COMMAND',
+  'new-alias|set-alias': 'description= option= scope= * NAME COMMAND',
   'powershell|pwsh': 'c/command=LINE encodedcommand/ec=BASE64 executionpolicy= windowstyle= LINE; windows',
-  'psexec|psexec64': 'n= p= u= w= COMMAND',
+  'psexec|psexec64': 'a= c d e f h l n= p= r= s u= v w= x accepteula nobanner COMMAND; cmd',
   runas: 'user= TEXT; cmd',
   'start-process': 'd= verb= windowstyle= ARGUMENTS; cmd',
   'forfiles|schtasks': 'c/tr=TEXT *; cmd',
@@ -186,13 +233,13 @@ const PROGRAMS: Record<string, string> = {
   'git branch|checkout|clean|push': 'd/delete f/force',
   helm: '@n/namespace= @kube-context=',
   journalctl: 'u/unit=',
-  'incus|lxc|multipass console|shell': 'PLACE',
+  'incus|lxc|multipass console|shell': 'PLACE COMMAND',
   'kubectl|oc': `@+n/namespace= @+context= +as= +c/container= +cluster= +kubeconfig= +user= f/filename= l/selector=
     o/output=`,
   'pct|vagrant|virsh console|enter|ssh': 'PLACE',
   sed: 'in-place/i',
   tee: '; copies writes',
-  taskkill: 'f/force im/name= pid/id= t',
+  taskkill: 'f/force im/name= pid/id= t; cmd',
   telnet: 'b= e= k= +l= n= S= X= * HOST PLACE',
   systemctl: '@l/full @no-legend @no-pager @plain H/host= M/machine= s/signal=',
 };
@@ -274,6 +321,8 @@ export function commandName([first = '']: readonly string[]): string {
 
 export function findProgram(command: readonly string[]): Program {
   const name = commandName(command);
+  // The architecture may be left out in front of options.
+  if (name === 'setarch' && command[1]?.startsWith('-')) return BY_NAME.get('linux64')!;
   const names = [name, windowsNames(name)[0]!, name.replace(/[\d.]+$/, '')];
   const program = names.map((other) => BY_NAME.get(other)).find((known) => known);
   if (program) return program;

@@ -1,5 +1,6 @@
 import { findProgram, findVerb, type Program, type Started, startsShell } from './programs.ts';
 import { PRINTED } from './unquote.ts';
+import { cmdletOf } from './windows/windowsNames.ts';
 
 /** What a command goes on to run. */
 interface InnerCommand {
@@ -65,6 +66,8 @@ export class Reading {
   place: string[] = [];
   /** The file that it runs. */
   script?: string;
+  /** Whether the program takes the beginning of an option's name for all of it, as the commands of PowerShell do. */
+  readonly takesBeginnings: boolean;
   /** How many words may belong to an option or not. */
   doubts = 0;
   readonly #command: readonly string[];
@@ -83,7 +86,9 @@ export class Reading {
     const program = findProgram(command);
     this.words = [command[0]!];
     this.#command = command;
-    this.#isWindows = isWindows || program.traits.has('cmd') || program.traits.has('windows');
+    const isForWindows = program.traits.has('cmd') || program.traits.has('windows');
+    this.#isWindows = isWindows || isForWindows;
+    this.takesBeginnings = isForWindows || (isWindows && cmdletOf(command[0]!) !== undefined);
     this.#resolvedDoubts = resolvedDoubts;
     this.#program = program;
     this.#known = program.options;
@@ -120,7 +125,7 @@ export class Reading {
       this.#operandsLeft--;
       if (!verb) return;
       this.#program = verb;
-      this.#known = new Map([...this.#known, ...verb.options]);
+      this.#known = new Map([...(verb.traits.has('passes') ? [] : this.#known), ...verb.options]);
       this.#operandsLeft = verb.operands;
     }
   }
@@ -154,7 +159,10 @@ export class Reading {
     if (takesNext) this.#position++;
     const value = takesNext ? next : glued;
     const name = known?.name ?? text;
-    if (known?.leads && (name !== 'o' || SSH_PLACE.test(value!)))
+    const { traits } = this.#program;
+    // There it is for what is started, and may be a password.
+    const isPassed = this.options.includes('--') || (traits.has('passes') && this.#operandsLeft <= 0);
+    if (known?.leads && !isPassed && (name !== 'o' || SSH_PLACE.test(value!)))
       this.#tellPlace(...this.#command.slice(start, this.#position + 1));
     this.options.push(value === undefined || (how !== '' && how !== 'PROGRAM') ? name : `${name}=${value}`);
     if (does) this.#run([does, ...this.#command.slice(1)]);
@@ -194,10 +202,9 @@ export class Reading {
     return (isKnown ? CMD_OPTION : WINDOWS_OPTION).exec(word);
   }
 
-  /** PowerShell takes the beginning of an option's name for all of it. */
   #find(name: string) {
     const start = name.toLowerCase();
-    const whole = this.#isWindows && [...this.#known.keys()].find((known) => known.startsWith(start));
+    const whole = this.takesBeginnings && [...this.#known.keys()].find((known) => known.startsWith(start));
     return this.#known.get(name) ?? (whole ? this.#known.get(whole) : undefined);
   }
 }

@@ -23,14 +23,13 @@ export function banPatterns(rule: string, isWindows: boolean): BanPattern[] {
     const needed = options.map((name) => ({ name, option: rulePattern(name, isWindows) }));
     return {
       program: rulePattern(words[0]!, isWindows),
-      covers({ words, options }) {
+      covers({ words, options, takesBeginnings }) {
         // Without a value, the rule means the option with any.
         const given = options.flatMap((option) => [option, option.replace(/=.*/s, '')]);
         return (
           pattern.test(words.join(' ')) &&
           needed.every(({ name, option }) =>
-            // PowerShell takes the beginning of an option's name for all of it.
-            given.some((other) => option.test(other) || (isWindows && startsWith(name, other))),
+            given.some((other) => option.test(other) || (takesBeginnings && startsWith(name, other))),
           )
         );
       },

@@ -69,8 +69,11 @@ export function windowsNames(name: string): readonly string[] {
 /** Newer versions run programs by these names. */
 const ALSO_PROGRAMS = /^(curl|sc|wget)$/;
 
+/** Not `docker-compose` and `systemd-run`, which are named alike. */
+const CMDLET = /^[a-z]+-(?!(compose|run)$)[a-z]+$/;
+
 /** The cmdlet that PowerShell surely runs by the name, if it is one. */
 export function cmdletOf(name: string): string | undefined {
   const cmdlet = ALSO_PROGRAMS.test(name.toLowerCase()) ? '' : windowsNames(name.toLowerCase())[0]!;
-  return /^[a-z]+-[a-z]+$/.test(cmdlet) ? cmdlet : undefined;
+  return CMDLET.test(cmdlet) ? cmdlet : undefined;
 }

@@ -32,6 +32,11 @@ test('a program is told by its name and by where it leads, and none of its other
       'docker --context prod -p shop exec web',
     ],
     ['docker login -u me -p SECRET', 'docker'],
+    ['docker run -it -u me my/mysql -hdb -uroot -pSECRET', 'docker run -u me my/mysql'],
+    ['docker compose -p shop run --rm cli -p SECRET', 'docker -p shop run cli'],
+    ['podman run --unknown my/sh sh -c SECRET', 'podman run sh'],
+    ['docker run --unknown my/sh -c SECRET', 'docker run'],
+    ['kubectl run cli --image=my/curl -- --user me:SECRET https://a', 'kubectl run cli'],
     [
       'kubectl --token SECRET -n run exec -it web-0 -c app -- mysql -pSECRET',
       'kubectl -n run exec web-0 -c app',
