@@ -156,6 +156,7 @@ test('files go between a local and an SSH tab, whatever their names', async (t) 
 test('a remote file in a window of its own is saved once its host is open again in another tab', async (t) => {
   const { desktop, page, remote, there } = await localAndRemote(t);
   const path = join(there, 'motd');
+  await page.waitForFunction(() => appStore.terminalTabs[1].runtimeState === 'ready');
   const closed = await page.evaluate(async (path) => {
     const { id } = appStore.terminalTabs.find(({ config }) => config.type === 'ssh')!;
     await korvash.filesystem.writeTextFile(id, path, 'one');
