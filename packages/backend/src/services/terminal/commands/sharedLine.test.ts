@@ -486,6 +486,16 @@ test('a recalled line stays as it is behind two Escapes, which are a whole key',
   await type('two\r', /^onetwo$/m);
 });
 
+test('no command joins a loop behind a prompt that shows the mode of the line editor', async (t) => {
+  const startFiles = { ...BRANCH_PROMPT, '.inputrc': 'set editing-mode vi\nset show-mode-in-prompt on' };
+  const { run, refusal, type, leave } = await openShellTab(t, { shell: 'bash', startFiles });
+  await run('cd');
+  await type('for i in 1 2; do\r', /^\(ins\)> $/m);
+  leave();
+  assert.match(await refusal('echo agent'), /somebody has begun/);
+  await type('echo $i; done\r', /^1\n2\n/m);
+});
+
 test('no question to a shell reaches a program that its line editor has opened', async (t) => {
   const startFiles = {
     '.bashrc': "PS1='vm$ '; EDITOR=~/edit; bind -x '\"\\C-t\": pick'; pick() { ~/fzf; }",

@@ -29,8 +29,8 @@ export const SH_PROMPT = /^(?:\S+@\S+:\S*|\[\S+@\S+ \S+\])[$#] $/;
 export const POWERSHELL_PROMPT = /^(?:\[.*\]: )?PS .*> ?$/;
 export const WINDOWS_PROMPT = /^(?:\[.*\]: )?(?:PS .*|(?:\S+@\S+ )?[a-z]:\\.*)> ?$/i;
 
-/** Bash and zsh when they ask for the rest of a command. */
-export const CONTINUATION_PROMPT = /^[\w ]*> /;
+/** Bash and zsh when they ask for the rest of a command. Before it bash may show the mode of its line editor. */
+export const CONTINUATION_PROMPT = /^(?:\((?:ins|cmd)\))?[\w ]*> /;
 /** A typed line without the prompt before it. */
 export function withoutPrompt(line: string): string {
   return line.replace(/^.*?[$#%>❯➜λ»] +(?=\S)/, '');
