@@ -151,6 +151,7 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
   }
 
   async getActivity(ptyId: string, limitMs = JOBS_LIMIT_MS): Promise<ShellActivity | undefined> {
+    if (this.#sessions.get(ptyId)?.remoteOs === 'windows') return undefined;
     // fish and tcsh cannot read the script.
     const stdin = `echo $PPID $$; ${LIST_PROCESSES}`;
     const listing = await this.execOnSession(ptyId, 'exec sh', limitMs, { stdin });

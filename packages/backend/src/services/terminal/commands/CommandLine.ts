@@ -88,9 +88,9 @@ export class CommandLine {
   #typedAtMs = 0;
   /** How often somebody has typed since the tab was opened. */
   inputs = 0;
-  /** How often they have sent a line off, and not only cancelled one, or have left something by Ctrl-D. */
+  /** How often they have sent a line off that was not empty, and not only cancelled one, or have left something by Ctrl-D. */
   sentLines = 0;
-  /** How many of these others than the tab's own shell may have read. */
+  /** How many of these seem to have gone to another shell than the tab's own. */
   strayLines = 0;
   #reportedAtMs = 0;
   /** All keys since a shell that reports nothing has begun to read a command, which may have several lines. */
@@ -130,9 +130,9 @@ export class CommandLine {
     return isAlone && (this.#isBegunAtPrompt ? !this.isEscaped : !this.#isTypedAhead);
   }
 
-  /** Whether somebody has typed since the tab's own shell has prompted. */
+  /** Whether somebody has typed since the tab's own shell has prompted, and has not cancelled that. */
   get isTypedAtPrompt(): boolean {
-    return this.#typedAtOffset >= this.#shell.promptOffset;
+    return this.#typedAtOffset > this.#shell.promptOffset && !this.isCancelled;
   }
 
   /** Whether the screen shows nothing behind the prompt. Another pane may stand before it. */
@@ -301,9 +301,11 @@ export class CommandLine {
     this.isAwaited = false;
     const lineEnds = keys.match(LINE_END) ?? [];
     const endsLine = lineEnds.length > 0;
-    if (SENDING_KEY.test(keys)) {
+    if (SENDING_KEY.test(keys) && (this.hasPendingText || /[^\r\n]/.test(keys))) {
       this.sentLines++;
-      if (!this.#shell.isPrompting && !this.#shell.holdsLine) this.strayLines++;
+      const { isEditingLine, isAlternate } = this.#screen;
+      const isForShell = this.#isBegunAtPrompt || (isEditingLine && !isAlternate);
+      if (isForShell && !this.#shell.isPrompting && !this.#shell.holdsLine) this.strayLines++;
     }
     if (endsLine) this.#isBegunAtPrompt = false;
     this.isEscaped = (this.isEscaped && !endsLine) || ESCAPE.test(keys.split(LINE_END).at(-1)!);

@@ -134,15 +134,15 @@ export class TabShell {
   }
 
   get place(): CommandPlace {
-    const { backend, record } = this.#tab;
+    const { backend, record, state } = this.#tab;
     const { sentLines, strayLines } = this.line;
-    const isOwn = this.#hasSession && this.reader === 'own shell';
+    const isOwn = this.#hasSession && state.isPrompting;
     return { sentLines, strayLines, isOwn, directory: backend.getCwd(record.ptyId) };
   }
 
   /**
    * Whether a command may run elsewhere now than it would have before. Only of the tab's own shell is that known, to which one
-   * also comes back from a program that has read no line.
+   * also comes back from a program that is no shell.
    */
   #hasMoved(before: CommandPlace): boolean {
     const now = this.place;

@@ -18,6 +18,7 @@ test('a shell is asked about its line unless the keys tell that a text stands th
     ['', false],
     [' ', false],
     ['ab\x7f\x7f', false],
+    ['🐛e\u0301\x7f\x7f', false],
     ['ls\x15', false],
     [`l${DELETE}`, false],
     ['ls\x1b', true],

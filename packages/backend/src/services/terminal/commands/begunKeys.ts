@@ -12,7 +12,7 @@ const TYPED = String.raw`(?:^|[\x04\b\v\x15\x17\x7f]) *[^\x00-\x20\x7f](?:${KEEP
 const COMPLETED = String.raw`[^\x00-\x1f\x7f][\0\t](?:[\0\t]|${MOVING_KEY})*$`;
 const TEXT = new RegExp(`${TYPED}|${COMPLETED}`);
 /** What Backspace and Ctrl-W take away at the end. */
-const LAST_LETTER = /[^\x00-\x1f\x7f]$/;
+const LAST_LETTER = /[^\x00-\x1f\x7f][\p{M}\p{Cf}]*$/u;
 const LAST_WORD = /[^\x00-\x20\x7f]+ *$/;
 /** What ends in Ctrl-V, or in a search behind Ctrl-R and the like. Some searches show a list, through which keys go. */
 const HALF_TYPED = new RegExp(
@@ -24,10 +24,8 @@ const RECALL = /^(?:\x1b[[O]A)+$/;
 export function leaveText(keys: string): boolean {
   let rest = '';
   for (const key of keys) {
-    const isErased =
-      key === '\x7f' ? LAST_LETTER.test(rest.slice(-1)) : key === '\x17' && LAST_WORD.test(rest);
-    if (!isErased) rest += key;
-    else rest = key === '\x17' ? rest.replace(LAST_WORD, '') : rest.slice(0, -1);
+    const erased = key === '\x7f' ? LAST_LETTER : key === '\x17' ? LAST_WORD : undefined;
+    rest = erased?.test(rest) ? rest.replace(erased, '') : rest + key;
   }
   return TEXT.test(rest);
 }

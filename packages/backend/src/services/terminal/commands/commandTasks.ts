@@ -55,11 +55,11 @@ export interface TerminalCommandResult {
 
 /** Where a command would run, as far as that is known, and how many lines somebody has sent by then. */
 export interface CommandPlace {
-  /** Whether the tab's own shell reads it. */
+  /** Whether the tab's own shell prompts for it. */
   isOwn: boolean;
   directory: string | undefined;
   sentLines: number;
-  /** How many of them others than that shell may have read. */
+  /** How many of them seem to have gone to another shell. */
   strayLines: number;
 }
 

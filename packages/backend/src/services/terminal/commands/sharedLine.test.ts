@@ -580,6 +580,10 @@ test('a command that has waited for a line runs only where it was meant to', asy
   await type('date', /\$ date$/m);
   service.write('tab', '\r');
   assert.equal(String(await behindPager), `${home},0`);
+  await type('head -n 1\r', /head -n 1\n/);
+  const behindInput = run('pwd');
+  service.write('tab', 'yes\r');
+  assert.equal(String(await behindInput), `${home},0`);
   assert.match(await runBehind('cd oth', 'er\r'), /somebody has run a line .* Nothing was run/);
   assert.equal(String(await run('pwd')), `${home}/other,0`);
   const place = service.getCommandPlace('tab');

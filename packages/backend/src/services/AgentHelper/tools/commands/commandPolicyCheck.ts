@@ -153,7 +153,8 @@ export async function checkTypedKeys(
     tabs: [tab],
     show: () => (mayRunOther ? `${shown}\n${MAY_RUN_OTHER}` : shown),
   });
-  const hasSentLine = terminalService.getCommandPlace(tab.id)?.sentLines !== place?.sentLines;
+  const now = terminalService.getCommandPlace(tab.id);
+  const hasSentLine = now !== undefined && now.sentLines !== place?.sentLines;
   if (!result.allowed || (!hasSentLine && terminalService.getBegunLine(tab.id).keys === begun.keys))
     return result;
   return {
