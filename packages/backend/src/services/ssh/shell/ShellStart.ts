@@ -7,6 +7,7 @@ import { KORVASH_READY_MARKER, stripReadyMarker } from '../../terminal/shell/she
 import { CLEAR_SCREEN } from '../../terminal/statusLines.ts';
 import type { SshSession } from '../SshSession.ts';
 import type { SshTiming } from '../sshTiming.ts';
+import { ALTERNATE_SCREEN } from './peekPrompt.ts';
 import { removeEcho } from './removeEcho.ts';
 import {
   buildHookLine,
@@ -40,7 +41,6 @@ const INTERRUPT = '\x03\n\n';
 /** Ctrl-U: old versions of fish leave a line that they refuse on the command line, to be corrected. */
 const CLEAR_LINE = '\x15';
 
-const ALTERNATE_SCREEN = '\x1b[?1049h';
 const USUAL_SCREEN = '\x1b[?1049l';
 /** fish only asks its terminal something there. A program stays. */
 const FULL_SCREEN_MS = 100;

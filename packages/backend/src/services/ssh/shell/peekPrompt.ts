@@ -4,7 +4,8 @@ import { stripTerminalControlSequences } from '../../terminal/output/outputText.
 import type { SshTiming } from '../sshTiming.ts';
 
 const LOOK_INTERVAL_MS = 50;
-const FULL_SCREEN = '\x1b[?1049h';
+/** By this a program takes the whole screen. */
+export const ALTERNATE_SCREEN = '\x1b[?1049h';
 
 /**
  * The line on which a new shell falls silent; empty where a program fills the screen. All that it has printed stays in the
@@ -25,7 +26,7 @@ export async function peekPrompt(
     // In the same turn, or the channel could end before anybody listens.
     channel.unshift(printed);
     const text = printed.toString();
-    line = text.includes(FULL_SCREEN) ? '' : stripTerminalControlSequences(text).split('\n').at(-1)!;
+    line = text.includes(ALTERNATE_SCREEN) ? '' : stripTerminalControlSequences(text).split('\n').at(-1)!;
     silentSinceMs = performance.now();
   }
   return line;

@@ -90,7 +90,7 @@ export class CommandLine {
   inputs = 0;
   /** How often they have sent a line off that was not empty, and not only cancelled one, or have left something by Ctrl-D. */
   sentLines = 0;
-  /** How many of these seem to have gone to another shell than the tab's own. */
+  /** How many of these others than the tab's own shell may have read. */
   strayLines = 0;
   #reportedAtMs = 0;
   /** All keys since a shell that reports nothing has begun to read a command, which may have several lines. */
@@ -303,9 +303,7 @@ export class CommandLine {
     const endsLine = lineEnds.length > 0;
     if (SENDING_KEY.test(keys) && (this.hasPendingText || /[^\r\n]/.test(keys))) {
       this.sentLines++;
-      const { isEditingLine, isAlternate } = this.#screen;
-      const isForShell = this.#isBegunAtPrompt || (isEditingLine && !isAlternate);
-      if (isForShell && !this.#shell.isPrompting && !this.#shell.holdsLine) this.strayLines++;
+      if (!this.#shell.isPrompting && !this.#shell.holdsLine) this.strayLines++;
     }
     if (endsLine) this.#isBegunAtPrompt = false;
     this.isEscaped = (this.isEscaped && !endsLine) || ESCAPE.test(keys.split(LINE_END).at(-1)!);

@@ -142,7 +142,7 @@ export class TabShell {
 
   /**
    * Whether a command may run elsewhere now than it would have before. Only of the tab's own shell is that known, to which one
-   * also comes back from a program that is no shell.
+   * also comes back from a program that has read none.
    */
   #hasMoved(before: CommandPlace): boolean {
     const now = this.place;

@@ -59,7 +59,7 @@ export interface CommandPlace {
   isOwn: boolean;
   directory: string | undefined;
   sentLines: number;
-  /** How many of them seem to have gone to another shell. */
+  /** How many of them others than that shell may have read. */
   strayLines: number;
 }
 

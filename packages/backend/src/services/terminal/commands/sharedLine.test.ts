@@ -581,9 +581,9 @@ test('a command that has waited for a line runs only where it was meant to', asy
   service.write('tab', '\r');
   assert.equal(String(await behindPager), `${home},0`);
   await type('head -n 1\r', /head -n 1\n/);
-  const behindInput = run('pwd');
-  service.write('tab', 'yes\r');
-  assert.equal(String(await behindInput), `${home},0`);
+  const behindEnter = run('pwd');
+  service.write('tab', '\r');
+  assert.equal(String(await behindEnter), `${home},0`);
   assert.match(await runBehind('cd oth', 'er\r'), /somebody has run a line .* Nothing was run/);
   assert.equal(String(await run('pwd')), `${home}/other,0`);
   const place = service.getCommandPlace('tab');
@@ -591,6 +591,11 @@ test('a command that has waited for a line runs only where it was meant to', asy
   await assert.rejects(run('rm -r build', { place }), /Nothing was run/);
   assert.match(await runBehind("PS1='there$ ' da", 'sh\r'), /somebody has run a line .* Nothing was run/);
   assert.match(await runBehind('ex', 'it\r'), /somebody has run a line .* Nothing was run/);
+  await type("PS1='inner$ ' bash --norc\r", /^inner\$ *$/m);
+  await type('sleep 1; echo slept\r', /echo slept$/m);
+  const meantForInner = run('pwd');
+  service.write('tab', 'exit\r');
+  await assert.rejects(meantForInner, /somebody has run a line .* Nothing was run/);
 
   // Nor does it begin once nobody waits for it any more.
   await type('tru', /\$ tru$/m);
