@@ -34,7 +34,7 @@ const NO_PROMPT_FILE =
   'The PowerShell of this tab takes commands from a file, which cannot be written now. Nothing was run.';
 
 const HAS_MOVED =
-  'While this command waited, somebody has run a line in the terminal tab, or it has logged in anew, which may have led to ' +
+  'While this command waited, somebody has run a line in the terminal tab, or a connection has ended, which may have led to ' +
   'another directory, machine or program. Nothing was run. Look at the tab, and run the command again if it still fits.';
 
 type LineWait = Pick<RunCommandOptions, 'lineLimitMs' | 'onBegunLine' | 'place'>;
@@ -110,7 +110,8 @@ export class TabShell {
     if (refusal) throw new RefusedCommand(refusal);
     await this.#starts(signal);
     const endMs = performance.now() + lineLimitMs;
-    let isAwaited = false;
+    /** Who has the begun line for which the command waits. */
+    let begunIn: LineReader | undefined;
     while (!signal.aborted) {
       await this.#typingPauses(endMs, signal);
       const { inputs } = this.line;
@@ -120,13 +121,15 @@ export class TabShell {
         const reader = await this.#findReader(signal);
         // What somebody has typed just before may have begun a program meanwhile.
         if (this.reader !== reader || isChanged()) continue;
-        if (this.#hasMoved(place)) throw new RefusedCommand(HAS_MOVED);
-        if (isAwaited) onBegunLine?.(false);
+        // Another shell may have ended with that line, as when its connection breaks.
+        const isLeft = begunIn !== undefined && begunIn !== 'own shell' && reader === 'own shell';
+        if (isLeft || this.#hasMoved(place)) throw new RefusedCommand(HAS_MOVED);
+        if (begunIn) onBegunLine?.(false);
         return reader;
       } catch (error) {
         if (!(error instanceof BegunLineStands) || performance.now() > endMs) throw error;
-        if (!isAwaited) onBegunLine?.(true);
-        isAwaited = true;
+        if (!begunIn) onBegunLine?.(true);
+        begunIn = this.reader;
         await this.#tab.screen.until(isChanged, endMs - performance.now(), signal);
       }
     }

@@ -596,6 +596,12 @@ test('a command that has waited for a line runs only where it was meant to', asy
   const meantForInner = run('pwd');
   service.write('tab', 'exit\r');
   await assert.rejects(meantForInner, /somebody has run a line .* Nothing was run/);
+  await type("PS1='inner$ ' bash --norc\r", /^inner\$ *$/m);
+  await type('(until [ -e ~/go ]; do sleep 0.05; done; kill -9 $$) &\r', /^\[1\] \d+\ninner\$ *$/m);
+  await type('rm fo', /\$ rm fo$/m);
+  leave();
+  const endInner = () => writeFileSync(join(home, 'go'), '');
+  await assert.rejects(run('pwd', { onBegunLine: endInner }), /a connection has ended.* Nothing was run/);
 
   // Nor does it begin once nobody waits for it any more.
   await type('tru', /\$ tru$/m);
