@@ -36,7 +36,11 @@ export async function startTcpRelay(targetPort: number, { delayMs = 0, port = 0 
   await once(server, 'listening');
 
   const cut = () => {
-    for (const socket of sockets) socket.resetAndDestroy();
+    for (const socket of sockets) {
+      // Node.js never closes one that it resets while it is being shut down, and spins when the process ends.
+      if (socket.writableEnded) socket.destroy();
+      else socket.resetAndDestroy();
+    }
   };
   return {
     port: (server.address() as AddressInfo).port,
