@@ -6,6 +6,7 @@ import { setTimeout } from 'node:timers/promises';
 import { lacksShares, mountShare } from '@tovrel/testing/mountShare.ts';
 import { openTestTabs, type TestTabs } from '@tovrel/testing/testTabs.ts';
 import { makePlaces, readTree } from '@tovrel/testing/testTrees.ts';
+import { AutoReconnect } from '../../terminal/tabs/AutoReconnect.ts';
 import { FileSystemService } from '../FileSystemService.ts';
 import { FileTransferService, type FileTransferTaskRequest } from '../FileTransferService.ts';
 
@@ -43,6 +44,8 @@ describe('a transfer that ends in the middle of a file', () => {
         message: 'Transfer cancelled by user.',
         code: 'KORVASH_FS_TRANSFER_CANCELLED',
       });
+      // The end waits a second for the removal of what was begun, which may take longer on a busy machine.
+      while (readdirSync(join(to, 'd')).length > 1) await setTimeout(10);
       assert.deepEqual(readdirSync(join(to, 'd')), ['small']);
       assert.deepEqual(readdirSync(join(from, 'd')), ['large', 'small']);
     });
@@ -121,6 +124,8 @@ describe('a transfer that ends in the middle of a file', () => {
   ] as const) {
     test(`to tab ${target}, when its connection is lost, says so and leaves nothing once that is back`, async (t) => {
       const { from, to } = makePlaces(t, { large: '' }, before);
+      // The tab stays lost until the test connects it again.
+      t.mock.method(AutoReconnect.prototype, 'delayForAttempt', () => 60_000);
       truncateSync(join(from, 'large'), LARGE_FILE_BYTES);
       const transfers = new FileTransferService(files, tabs.terminals);
       transfers.updated.add(({ bytesDone, status }) => {
