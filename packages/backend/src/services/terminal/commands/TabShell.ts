@@ -110,8 +110,9 @@ export class TabShell {
     if (refusal) throw new RefusedCommand(refusal);
     await this.#starts(signal);
     const endMs = performance.now() + lineLimitMs;
-    /** Who has the begun line for which the command waits. */
-    let begunIn: LineReader | undefined;
+    let isAwaited = false;
+    /** How much had been typed when another shell had the begun line. */
+    let inputsElsewhere: number | undefined;
     while (!signal.aborted) {
       await this.#typingPauses(endMs, signal);
       const { inputs } = this.line;
@@ -121,15 +122,16 @@ export class TabShell {
         const reader = await this.#findReader(signal);
         // What somebody has typed just before may have begun a program meanwhile.
         if (this.reader !== reader || isChanged()) continue;
-        // Another shell may have ended with that line, as when its connection breaks.
-        const isLeft = begunIn !== undefined && begunIn !== 'own shell' && reader === 'own shell';
+        // That has ended by itself, as when its connection breaks.
+        const isLeft = reader === 'own shell' && inputs === inputsElsewhere;
         if (isLeft || this.#hasMoved(place)) throw new RefusedCommand(HAS_MOVED);
-        if (begunIn) onBegunLine?.(false);
+        if (isAwaited) onBegunLine?.(false);
         return reader;
       } catch (error) {
         if (!(error instanceof BegunLineStands) || performance.now() > endMs) throw error;
-        if (!begunIn) onBegunLine?.(true);
-        begunIn = this.reader;
+        if (!isAwaited) onBegunLine?.(true);
+        isAwaited = true;
+        inputsElsewhere = this.reader === 'own shell' ? undefined : inputs;
         await this.#tab.screen.until(isChanged, endMs - performance.now(), signal);
       }
     }

@@ -610,6 +610,22 @@ test('a command that has waited for a line runs only where it was meant to', asy
   assert.equal(String(await run('ls ran 2>/dev/null')), ',2');
 });
 
+test('an old bash runs what has waited for the rest of a command once that is cancelled', {
+  skip: lacks('bash-4.2'),
+}, async (t) => {
+  const { service, run, type, leave } = await openShellTab(t, { shell: 'bash-4.2' });
+  await run('cd');
+  await type('echo "one\r', /^> *$/m);
+  // By then it seems to run something, since it does not tell when it begins a command.
+  await sleep(3100);
+  leave();
+  const isAwaited = Promise.withResolvers<void>();
+  const answer = run('echo free', { onBegunLine: () => isAwaited.resolve() });
+  await isAwaited.promise;
+  service.write('tab', '\x03');
+  assert.deepEqual(await answer, ['free', 0]);
+});
+
 for (const [shell, line, shown] of [
   ['bash', 'read -ep "Name: " name; echo got-$name', /Name: $/m],
   ['zsh', 'vared -cp "Name: " name; echo got-$name', /Name: $/m],
