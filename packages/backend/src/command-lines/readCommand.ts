@@ -39,11 +39,18 @@ const OPEN_FILE = /^(\/dev\/(stdin|fd\/\d+)|\/proc\/self\/fd\/\d+)$/;
 
 /**
  * Each way to read the command. Where nobody knows whether an option takes the next word, it does and it does not. The first
- * ones do before the others, since a flag in front of the verb has nothing else behind it.
+ * ones do before the others, since a flag in front of the verb has nothing else behind it. In a tab of Windows the program
+ * may still be one of Unix, as behind `wsl` and `docker exec`: the last ones take its words as Unix does.
  */
 export function readCommand(command: readonly string[], isWindows = false): Reading[] {
+  const readings = resolveDoubts((count) => new Reading(command, isWindows, count));
+  if (!isWindows) return readings;
+  return [...readings, ...resolveDoubts((count) => new Reading(command, false, count, true))];
+}
+
+function resolveDoubts(read: (resolvedDoubts: number) => Reading): Reading[] {
   const readings: Reading[] = [];
-  do readings.push(new Reading(command, isWindows, readings.length));
+  do readings.push(read(readings.length));
   while (readings.at(-1)!.doubts >= readings.length && readings.length < MAX_READINGS);
   return readings;
 }
@@ -77,12 +84,12 @@ export class Reading {
   #known: Program['options'];
   #operandsLeft: number;
   #position = 1;
-  #isGuess = false;
+  #isGuess: boolean;
   /** Gets the words that would otherwise be a command of their own. */
   #starter?: string;
 
   /** As many doubts as are resolved are decided for the option. */
-  constructor(command: readonly string[], isWindows: boolean, resolvedDoubts: number) {
+  constructor(command: readonly string[], isWindows: boolean, resolvedDoubts: number, isGuess = false) {
     const program = findProgram(command);
     this.words = [command[0]!];
     this.#command = command;
@@ -90,6 +97,7 @@ export class Reading {
     this.#isWindows = isWindows || isForWindows;
     this.takesBeginnings = isForWindows || (isWindows && cmdletOf(command[0]!) !== undefined);
     this.#resolvedDoubts = resolvedDoubts;
+    this.#isGuess = isGuess;
     this.#program = program;
     this.#known = program.options;
     this.#operandsLeft = program.operands;
@@ -140,7 +148,7 @@ export class Reading {
     // Without such a letter, the last one may still take the next word.
     const flags = letters.slice(0, taking);
     const areKnown = letters.every((letter) => this.#find(letter));
-    if (letters.length === 0 || !(this.#isWindows ? areKnown : flags.length < MAX_LETTERS)) {
+    if (letters.length === 0 || !(this.takesBeginnings ? areKnown : flags.length < MAX_LETTERS)) {
       this.#readOption(text, value);
       return;
     }

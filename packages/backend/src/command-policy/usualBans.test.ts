@@ -185,6 +185,42 @@ test('in a tab of Windows "timeout" only waits, but where it starts a command', 
   }
 });
 
+test('in a tab of Windows programs of Unix may still join their letters and begin a path with a slash', () => {
+  const cases: [ban: string, decision: CommandPolicyDecision, lines: string[]][] = [
+    [
+      'rm *',
+      'deny',
+      [
+        'bash -lc "rm x"',
+        'sh -ec "cd /x && rm x"',
+        'bash -euxo pipefail -c "rm x"',
+        'su -lc "rm x"',
+        'sudo -iu root rm x',
+        'ssh -tl root web rm x',
+        'docker exec -itu root web rm x',
+      ],
+    ],
+    ['rm *', 'ask', ['chroot /m rm x', `perl -ne "system('rm x')"`]],
+    ['rm -rf *', 'deny', ['rm -rfv x', 'rm -r -f /s']],
+    ['cp -f *', 'deny', ['cp -avf a b']],
+    ['chmod -R *', 'deny', ['chmod -vR a b']],
+    ['tar -x *', 'deny', ['tar -xzf a']],
+    ['tar -x *', 'allow', ['tar -czf a x', 'tar --exclude x -cf a b']],
+  ];
+  const starters = [
+    '',
+    'wsl ',
+    'wsl -d Debian -- ',
+    'docker exec web ',
+    'kubectl exec -it pod -- ',
+    'busybox ',
+  ];
+  for (const os of ['windows', 'cmd'] as const)
+    for (const [ban, decision, lines] of cases)
+      for (const line of starters.flatMap((starter) => lines.map((command) => starter + command)))
+        assert.equal(judge(line, { denylist: [ban] }, os), decision, `${os}, ${ban}: ${line}`);
+});
+
 test('a line is judged at once whatever it repeats, and not allowed where that is too much to look through', () => {
   const repeat = (piece: string, length: number) => piece.repeat(length / piece.length);
   const lines: [line: string, os?: LineSystem][] = [
