@@ -18,6 +18,7 @@ import {
   maskApiKey,
 } from '../AgentHelper/utils/client/ModelRequestError.ts';
 import { readBaseUrl } from '../AgentHelper/utils/client/modelEndpoint.ts';
+import { patientRequests } from '../AgentHelper/utils/client/modelFetch.ts';
 import { createFunctionTool } from '../AgentHelper/utils/functionTool.ts';
 
 const log = logger('ModelCapabilityService');
@@ -204,7 +205,9 @@ export class ModelCapabilityService {
   /** Tells an endpoint that only the text check could not reach from one that is unusable. */
   #checkActiveByModelsEndpoint(entry: ProbedModel): Promise<CapabilityCheckResult> {
     return runCheck(entry, this.#timeouts.models, async (signal) => {
-      const response = await fetch(buildModelsEndpoint(entry.baseUrl), {
+      const address = buildModelsEndpoint(entry.baseUrl);
+      const response = await fetch(address, {
+        ...(await patientRequests(address)).fetchOptions,
         headers: { Authorization: `Bearer ${entry.apiKey}`, Accept: 'application/json' },
         signal,
       });

@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
+import { createServer as createTlsServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
+import { getCACertificates, setDefaultCACertificates } from 'node:tls';
+import { inspect } from 'node:util';
 import type { ChatMessage } from '@tovrel/shared/chat/chatMessages.ts';
 import {
   type AnswerPart,
@@ -10,6 +13,8 @@ import {
   type ScriptedModel,
   startScriptedModel,
 } from '@tovrel/testing/model/scriptedModel.ts';
+import { createCertificate } from '@tovrel/testing/network/createCertificate.ts';
+import { startHttpProxy } from '@tovrel/testing/network/proxyServers.ts';
 import { Agent, EnvHttpProxyAgent, getGlobalDispatcher, setGlobalDispatcher } from 'undici';
 import { z } from 'zod';
 import type { ChatMessageChunk } from '../streaming/ChatMessageChunk.ts';
@@ -224,6 +229,44 @@ test('requests take the proxy that Node.js has from the environment', async (t) 
   const baseUrl = 'http://model.invalid/v1';
   const model = new ChatModel({ model: 'fake-main', apiKey: 'key', baseUrl, temperature: 0 });
   assert.equal((await model.invoke(QUESTION)).data.content, 'By proxy.');
+});
+
+test('a model by HTTPS is asked through the proxy that the environment names, one by HTTP directly', async (t) => {
+  const { key, cert } = await createCertificate('127.0.0.1');
+  const usualCertificates = getCACertificates('default');
+  setDefaultCACertificates([...usualCertificates, cert]);
+  const message = { role: 'assistant', content: 'From afar.' };
+  const far = createTlsServer({ key, cert }, (_request, response) => {
+    response.setHeader('content-type', 'application/json');
+    response.end(JSON.stringify({ choices: [{ message, finish_reason: 'stop' }] }));
+  }).listen(0, '127.0.0.1');
+  await once(far, 'listening');
+  const { port } = far.address() as AddressInfo;
+  const proxy = await startHttpProxy({ username: 'user', password: 'p@ss' });
+  const usualEnvironment = process.env;
+  t.after(async () => {
+    process.env = usualEnvironment;
+    setDefaultCACertificates(usualCertificates);
+    await proxy.close();
+    far.close();
+  });
+  const settings = { model: 'fake-main', apiKey: 'key', temperature: 0 };
+  const askFar = () =>
+    new ChatModel({ ...settings, baseUrl: `https://127.0.0.1:${port}/v1` }).invoke(QUESTION);
+
+  process.env = { ...usualEnvironment, no_proxy: '', https_proxy: 'http://user:p#ss@127.0.0.1:1' };
+  await assert.rejects(
+    askFar,
+    (error) => /"https_proxy"/.test(String(error)) && !/p#ss/.test(inspect(error)),
+  );
+  endpoint.expect('From here.');
+  assert.equal((await connect().invoke(QUESTION)).data.content, 'From here.');
+
+  process.env.https_proxy = `user:p%40ss@127.0.0.1:${proxy.port}`;
+  assert.equal((await askFar()).data.content, 'From afar.');
+  endpoint.expect('From here.');
+  assert.equal((await connect().invoke(QUESTION)).data.content, 'From here.');
+  assert.deepEqual(proxy.targets, [`127.0.0.1:${port}`]);
 });
 
 test('a stop ends the request wherever it stands', async () => {

@@ -87,7 +87,7 @@ export class ChatModel {
       organization: null,
       project: null,
       maxRetries: 0,
-      ...(await patientRequests()),
+      ...(await patientRequests(this.#endpoint.baseURL)),
     });
   }
 
