@@ -36,7 +36,9 @@ export function findSaveDialog(
       'Add-Type -AssemblyName System.Windows.Forms',
       '$dialog = New-Object System.Windows.Forms.SaveFileDialog',
       ...fields.map(([field, value]) => `$dialog.${field} = ${quotePowerShellString(value)}`),
-      "if ($dialog.ShowDialog() -eq 'OK') { $dialog.FileName }",
+      // By itself it would open behind the window, which belongs to another program.
+      '$owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }',
+      "if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.FileName }",
     ];
     return ['powershell.exe', '-NoProfile', '-STA', '-Command', script.join('; ')];
   }
