@@ -181,7 +181,8 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
 
   getForegroundCommand(ptyId: string): string[] | undefined {
     const pty = this.#ptys.get(ptyId)?.pty;
-    return pty && (foregroundCommand(pty.pid) ?? [pty.process]);
+    // On Windows node-pty answers the terminal's type.
+    return IS_WINDOWS ? undefined : pty && (foregroundCommand(pty.pid) ?? [pty.process]);
   }
 
   hasForegroundJob(ptyId: string): boolean | undefined {
