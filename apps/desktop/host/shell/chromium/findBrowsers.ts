@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { homedir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
-import { findProgram } from '../system/findProgram.ts';
+import { findProgram } from '@tovrel/backend/util/processes/findProgram.ts';
 
 /** The names of each browser, those first under which it is itself: Ubuntu's "chromium-browser" hides a snap. */
 const COMMANDS = [

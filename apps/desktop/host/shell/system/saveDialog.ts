@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { childEnvironment } from '@tovrel/backend/util/processes/childEnvironment.ts';
+import { findProgram } from '@tovrel/backend/util/processes/findProgram.ts';
 import { quotePowerShellString } from '@tovrel/backend/util/text/quotePowerShellString.ts';
 import type { SaveDialogOptions } from '../DesktopShell.ts';
-import { findProgram } from './findProgram.ts';
 
 /** What zenity, kdialog and osascript end with when the user cancels. */
 const CANCELLED = 1;

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { childEnvironment } from '@tovrel/backend/util/processes/childEnvironment.ts';
-import { findProgram } from './findProgram.ts';
+import { findProgram } from '@tovrel/backend/util/processes/findProgram.ts';
 
 const TICK_MS = 2000;
 /** No busy moment keeps a timer waiting this long: the machine has slept. */

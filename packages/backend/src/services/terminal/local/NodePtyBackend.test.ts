@@ -6,10 +6,11 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { constants, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { LocalConnectionConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
@@ -115,6 +116,20 @@ test('a shell starts even where its user has no home directory', async (t) => {
   const tab = await openShell(t);
   await tab.until(ended(0));
   assert.match(await tab.run('pwd'), /\x07\/\r\n/);
+});
+
+test('a shell may be named without its folder, also when that is the last one of the search path', async (t) => {
+  const program = join(home, 'programs/own-bash');
+  mkdirSync(dirname(program));
+  symlinkSync('/bin/bash', program);
+  const { PATH } = process.env;
+  process.env.PATH = `${PATH}${delimiter}${dirname(program)}`;
+  t.after(() => {
+    process.env.PATH = PATH;
+  });
+  const tab = await openShell(t, { shell: 'own-bash' });
+  await tab.until(ended(0));
+  assert.equal(backend.getForegroundCommand(tab.id)?.[0], program);
 });
 
 test("a user's bash files keep their prompt command, traps, aliases and nested shells", async (t) => {

@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { arch, homedir, hostname, platform, release } from 'node:os';
 import { isAbsolute } from 'node:path';
 import type { IPty } from '@lydell/node-pty';
@@ -6,6 +6,7 @@ import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.
 import type { RemoteOs, TerminalSystemInfo } from '@tovrel/shared/terminals/terminals.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { findProgram } from '../../../util/processes/findProgram.ts';
 import { utf8Locale } from '../../../util/processes/utf8Locale.ts';
 import { OwnReports } from '../shell/OwnReports.ts';
 import { buildShellIntegration, type ShellIntegration } from '../shell/shellIntegration.ts';
@@ -295,9 +296,10 @@ async function loadPty(): Promise<typeof import('@lydell/node-pty')> {
   }
 }
 
+/** Its whole path: by a mere name node-pty would not find it in the last folder of Windows' search path. */
 function pickShell(configured: string | undefined): string {
-  const candidates = [configured || defaultShell(), defaultShell(), '/bin/zsh', '/bin/bash'] as const;
-  return candidates.find((shell) => existsSync(shell)) ?? candidates[0];
+  const wanted = configured || defaultShell();
+  return findProgram([wanted, defaultShell(), '/bin/zsh', '/bin/bash']) ?? wanted;
 }
 
 /** At once, since the process may be about to end. */
