@@ -155,10 +155,13 @@ test('a rename replaces nothing', async () => {
   const taken = place('renamed/taken', 'precious');
   const link = join(directory, 'renamed/link');
   symlinkSync('nowhere', link);
+  const folder = dirname(place('folder/file'));
   for (const path of [taken, link]) {
-    await assert.rejects(localFiles.renamePath('', source, path), {
-      message: `Path already exists: ${path}`,
-    });
+    for (const renamed of [source, folder]) {
+      await assert.rejects(localFiles.renamePath('', renamed, path), {
+        message: `Path already exists: ${path}`,
+      });
+    }
   }
   await assert.rejects(localFiles.renamePath('', source, join(directory, 'renamed/missing/new')), {
     code: 'ENOENT',

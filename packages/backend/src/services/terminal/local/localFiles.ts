@@ -132,8 +132,12 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
   },
 
   async renamePath(_ptyId, sourcePath, targetPath) {
-    // A directory takes no place but that of an empty one.
-    if ((await lstat(sourcePath)).isDirectory()) return rename(sourcePath, targetPath);
+    if ((await lstat(sourcePath)).isDirectory()) {
+      // It takes no place but that of an empty one, except on Windows, where it takes that of any file.
+      const existing = await lstat(targetPath).catch(() => undefined);
+      if (existing && !existing.isDirectory()) throw new Error(`Path already exists: ${targetPath}`);
+      return rename(sourcePath, targetPath);
+    }
     const holdsName = await holdName(sourcePath, targetPath);
     try {
       await rename(sourcePath, targetPath);
