@@ -9,13 +9,12 @@ import {
   rename,
   stat,
   unlink,
-  writeFile,
 } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { draftName } from '../../../util/disk/draftName.ts';
 import { markSpecial, refuseSpecialTarget } from '../fileSystemEntries.ts';
 import { MAX_KEPT_BYTES } from '../MAX_KEPT_BYTES.ts';
-import { writeFully } from './localFileHandles.ts';
+import { openAnew, writeAnew, writeFully } from './localFileHandles.ts';
 
 const DEFAULT_MODE = 0o666;
 
@@ -66,7 +65,7 @@ export class LocalDraft {
     const isKept = existing?.isFile() && existing.size <= MAX_KEPT_BYTES;
     // One that may be written but not read is written all the same.
     const former = isKept ? await readFile(path).catch(() => undefined) : undefined;
-    const file = await open(path, 'w');
+    const file = await openAnew(path);
     // A link whose target was missing has just got one.
     const createdPath = existing ? undefined : await realpath(path);
     return new LocalDraft(file, createdPath ?? path, createdPath, former);
@@ -113,7 +112,7 @@ export class LocalDraft {
     await Promise.allSettled(this.#writes);
     await this.#file.close().catch(() => {});
     if (this.#createdPath) await unlink(this.#createdPath).catch(() => {});
-    if (this.#former) await writeFile(this.#path, this.#former).catch(() => {});
+    if (this.#former) await writeAnew(this.#path, this.#former).catch(() => {});
   }
 }
 

@@ -12,7 +12,6 @@ import {
   stat,
   symlink,
   unlink,
-  writeFile,
 } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
@@ -30,7 +29,7 @@ import type { FileChunkRead, FileChunkWrite, TerminalFileSystemBackend } from '.
 import { DiskThreads } from './DiskThreads.ts';
 import type { EntryStatus } from './diskJobs.ts';
 import { copyLocalFile } from './localFileCopy.ts';
-import { openForReading, writeFully } from './localFileHandles.ts';
+import { openAnew, openForReading, writeAnew, writeFully } from './localFileHandles.ts';
 import { replaceLocalFile } from './replaceLocalFile.ts';
 import { isSilent, untilDiskAnswers } from './untilDiskAnswers.ts';
 
@@ -43,12 +42,6 @@ const ENTRIES_AT_ONCE = 1000;
 const ANSWER_LIMIT_MS = 30_000;
 /** For the rights, size and time of an entry, once its directory has answered. It is shown without them too. */
 const STATUS_LIMIT_MS = 10_000;
-
-/**
- * To write a whole file anew. A pipe that nobody reads fails at once: waiting for its reader would hold one of the few
- * threads that all file operations share, and the end of the process with it.
- */
-const WRITE_ANEW = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | (constants.O_NONBLOCK ?? 0);
 
 /** The file surface of tabs on this machine, which is the same for all of them. */
 export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>> = {
@@ -89,7 +82,7 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
     const bytes = typeof content === 'string' ? Buffer.from(content) : content;
     const startsAnew = options?.truncate === true && start === 0;
 
-    await using file = await open(path, startsAnew ? WRITE_ANEW : constants.O_RDWR | constants.O_CREAT);
+    await using file = await (startsAnew ? openAnew(path) : open(path, constants.O_RDWR | constants.O_CREAT));
     await writeFully(file, bytes, start);
     return { writtenBytes: bytes.length, nextOffset: start + bytes.length };
   },
@@ -158,7 +151,7 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
 
 async function writeWhole(path: string, content: string | Uint8Array): Promise<void> {
   const isReplaced = !isWrittenOn(path, content) && (await replaceLocalFile(path, content));
-  if (!isReplaced) await writeFile(path, content, { flag: WRITE_ANEW });
+  if (!isReplaced) await writeAnew(path, content);
 }
 
 const TRAILING_SEPARATORS = process.platform === 'win32' ? /(?<=[^:\\/])[\\/]+$/ : /(?<=[^/])\/+$/;
