@@ -4,10 +4,11 @@ import { dirname, relative } from 'node:path';
 import { installPackages } from './machine.mjs';
 import { isNodeRecent, nodeLink, OLDEST_NODE, ownNode } from './packages.mjs';
 
-function findFault() {
-  if (!ownNode) return 'there is none for this system.';
-  const { status, stderr, error } = spawnSync(ownNode, ['--version'], { encoding: 'utf8' });
-  return status === 0 ? undefined : (error?.message ?? stderr).trim();
+/** Answers the version of a Node.js, or why it does not run here. */
+export function tryNode(node) {
+  if (!node) return { fault: 'there is none for this system.' };
+  const { status, stdout, stderr, error } = spawnSync(node, ['--version'], { encoding: 'utf8' });
+  return status === 0 ? { version: stdout.trim() } : { fault: (error?.message ?? stderr).trim() };
 }
 
 /**
@@ -15,8 +16,8 @@ function findFault() {
  * machine will do for the program, but tests and checks run in the one that all developers have.
  */
 export function chooseNode(forDevelopers) {
-  const fault = findFault();
-  if (!fault) return ownNode;
+  const { version, fault } = tryNode(ownNode);
+  if (version) return ownNode;
   if (isNodeRecent() && !(ownNode && forDevelopers)) return process.execPath;
   // Small systems lack it.
   const lacksLibrary = fault.includes('libatomic.so.1');

@@ -6,6 +6,7 @@ import { chooseNode, linkNode } from './chooseNode.mjs';
 import { root } from './machine.mjs';
 import { findStalePackages, INSTALLED, isUpToDate, nodeFolder, nodeLink, readPackages } from './packages.mjs';
 import { runNpm } from './runNpm.mjs';
+import { updateNode } from './updateNode.mjs';
 
 /** A first installation without a network would otherwise fill the screen with names. */
 const NAMED_PACKAGES = 5;
@@ -39,7 +40,7 @@ async function install() {
     // npm's scripts have the Node.js on their path that this may replace.
     const path = process.env.PATH.split(delimiter).filter((folder) => folder !== dirname(nodeLink));
     process.env.PATH = path.join(delimiter);
-    await runNpm(nodeFolder, ['npm']);
+    await updateNode();
   }
   requireNoneMissing(nodeFolder);
   const node = chooseNode(forDevelopers);

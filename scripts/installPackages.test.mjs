@@ -5,6 +5,7 @@ import {
   chmodSync,
   cpSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -42,8 +43,8 @@ function makeClone(t) {
   const filter = (path) => basename(path) !== 'node_modules';
   cpSync(import.meta.dirname, join(clone, 'scripts'), { recursive: true, filter });
 
-  const setUp = (path = process.env.PATH) => {
-    const options = { cwd: clone, env: { ...process.env, PATH: path }, encoding: 'utf8' };
+  const setUp = (path = process.env.PATH, variables = {}) => {
+    const options = { cwd: clone, env: { ...process.env, ...variables, PATH: path }, encoding: 'utf8' };
     const { status, stderr } = spawnSync(process.execPath, ['scripts/setup.mjs'], options);
     return { status, stderr };
   };
@@ -83,6 +84,30 @@ test('the program also starts when its packages have replaced the Node.js by whi
   cpSync(process.execPath, former);
   const started = execFileSync(former, ['scripts/start.mjs'], { cwd: clone, encoding: 'utf8' });
   assert.match(started, /^started$/m);
+});
+
+test('the Node.js that works stays until npm has brought another one that works', (t) => {
+  const { clone, write, setUp } = makeClone(t);
+  const packages = join(clone, 'scripts/node/node_modules');
+  cpSync(join(nodeFolder, 'node_modules'), packages, { recursive: true, verbatimSymlinks: true });
+  for (const file of ['scripts/node/package.json', 'scripts/node/package-lock.json'])
+    write(file, readFileSync(join(clone, file), 'utf8').replaceAll(process.versions.node, '26.0.0'));
+  // Of the packages that it cannot fetch, npm leaves out those that only some systems need.
+  const variables = { npm_config_registry: 'http://127.0.0.1:9', npm_config_fetch_retries: '0' };
+  const update = (npm) => {
+    if (npm) write('bin/npm', `#!/bin/sh\n${npm}`);
+    if (npm) chmodSync(join(clone, 'bin/npm'), 0o755);
+    const { status, stderr } = setUp(join(clone, 'bin') + delimiter + process.env.PATH, variables);
+    assert.equal(status, 0, stderr);
+    const node = execFileSync(join(clone, 'node_modules/.bin/node'), ['--version'], { encoding: 'utf8' });
+    assert.equal(node.trim(), process.version);
+    assert.ok(!existsSync(join(clone, 'scripts/node_modules')));
+    return lstatSync(packages).isSymbolicLink() ? 'replaced' : 'kept';
+  };
+
+  assert.equal(update(), 'kept');
+  assert.equal(update('mkdir -p node_modules/npm; kill -9 $$'), 'kept');
+  assert.equal(update(`ln -s '${join(nodeFolder, 'node_modules')}' node_modules`), 'replaced');
 });
 
 test('a full disk is called so, and what npm takes for installed then does not stay', (t) => {

@@ -33,13 +33,17 @@ function isForThisMachine({ os, cpu, libc }) {
   return !libc || libc.includes(findLibc());
 }
 
-const [nodePath, nodePackage] =
-  Object.entries(readPackages('package-lock.json', nodeFolder)).find(
-    ([, description]) => description.bin?.node && isForThisMachine(description),
-  ) ?? [];
+/** Where the packages of such a file have their Node.js for this machine; undefined if there is none among them. */
+export function findNode(file, folder) {
+  const [path, description] =
+    Object.entries(readPackages(file, folder)).find(
+      ([, description]) => description.bin?.node && isForThisMachine(description),
+    ) ?? [];
+  return path && join(folder, path, description.bin.node);
+}
 
 /** The Node.js that the packages bring; undefined on a system for which there is none. */
-export const ownNode = nodePath && join(nodeFolder, nodePath, nodePackage.bin.node);
+export const ownNode = findNode('package-lock.json', nodeFolder);
 
 /** Whether this Node.js is one that runs the program, not only these scripts. */
 export function isNodeRecent() {
