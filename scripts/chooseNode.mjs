@@ -16,8 +16,8 @@ export function tryNode(node) {
  * machine will do for the program, but tests and checks run in the one that all developers have.
  */
 export function chooseNode(forDevelopers) {
-  const { version, fault } = tryNode(ownNode);
-  if (version) return ownNode;
+  const { version, fault = `it is still ${version}.` } = tryNode(ownNode);
+  if (version && isNodeRecent(version)) return ownNode;
   if (isNodeRecent() && !(ownNode && forDevelopers)) return process.execPath;
   // Small systems lack it.
   const lacksLibrary = fault.includes('libatomic.so.1');
@@ -29,6 +29,8 @@ export function chooseNode(forDevelopers) {
         : `Install Node.js ${OLDEST_NODE} or newer on this machine.`
     }`,
   );
+  // For npm's scripts it stands before the one of the machine.
+  rmSync(nodeLink, { force: true });
   process.exit(1);
 }
 

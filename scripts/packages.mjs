@@ -45,9 +45,9 @@ export function findNode(file, folder) {
 /** The Node.js that the packages bring; undefined on a system for which there is none. */
 export const ownNode = findNode('package-lock.json', nodeFolder);
 
-/** Whether this Node.js is one that runs the program, not only these scripts. */
-export function isNodeRecent() {
-  return Number.parseInt(process.versions.node, 10) >= OLDEST_NODE;
+/** Whether a Node.js, this one unless another is named, runs the program, and not only these scripts. */
+export function isNodeRecent(version = process.version) {
+  return Number.parseInt(version.slice(1), 10) >= OLDEST_NODE;
 }
 
 /** Packages that are missing or installed in another version; those that only developers need where they count. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFile, spawn } from 'node:child_process';
-import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, delimiter, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -25,7 +25,8 @@ function type(
   const npm = spawn('npm', args, { cwd, env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] });
   let output = '';
   for (const stream of [npm.stdout, npm.stderr]) stream.on('data', (text) => (output += text));
-  const isRunning = () => livingProcesses().some(({ group }) => group === npm.pid);
+  const countProcesses = () => livingProcesses().filter(({ group }) => group === npm.pid).length;
+  const isRunning = () => countProcesses() > 0;
   t.after(() => {
     if (isRunning()) process.kill(-npm.pid!, 'SIGKILL');
     return home.remove();
@@ -37,6 +38,13 @@ function type(
         assert.equal(npm.exitCode, null, output);
         return look().catch(() => false);
       }),
+    async end() {
+      await waitFor('its end', () => {
+        assert.ok(countProcesses() < 20, output);
+        return npm.stderr.readableEnded;
+      });
+      return output;
+    },
     async interrupt() {
       process.kill(-npm.pid!, 'SIGINT');
       await waitFor('its end', () => !isRunning());
@@ -108,6 +116,10 @@ test('the first "npm start" of a fresh clone opens the window with the oldest No
   }
   await desktop.until('the window', () => display.xdotool('search', '--onlyvisible', '--name', 'Tovrel'));
   await desktop.interrupt();
+
+  // npm cannot always replace the Node.js that runs it.
+  copyFileSync(join(machine, 'node_modules/.bin/node'), join(clone, 'node_modules/.bin/node'));
+  assert.match(await type(t, home, ['start'], variables, clone).end(), /it is still v18\.18\.0/);
 });
 
 test('"npm run server" answers, and Ctrl-C ends it', async (t) => {
