@@ -34,11 +34,26 @@ export function chooseNode(forDevelopers) {
   process.exit(1);
 }
 
+/**
+ * What "node" is on Windows. cmd.exe reads a script in a code page of its own, in which a folder like Müller has another
+ * name: so this one sets out from where it stands. Where that leads to no Node.js, it takes the next one on the path, as
+ * other systems do by themselves.
+ */
+function scriptFor(target) {
+  return [
+    '@setlocal',
+    `@set "node=%~dp0${target}"`,
+    '@if not exist "%node%" set node=node.exe',
+    '@endlocal & "%node%" %*',
+    '',
+  ].join('\r\n');
+}
+
 export function linkNode(node) {
   const folder = dirname(nodeLink);
   mkdirSync(folder, { recursive: true });
   if (process.platform === 'win32') {
-    writeFileSync(nodeLink, `@"${node}" %*\r\n`);
+    writeFileSync(nodeLink, scriptFor(relative(folder, node)));
   } else {
     rmSync(nodeLink, { force: true });
     // The program's folder can be moved.

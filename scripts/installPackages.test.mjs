@@ -23,7 +23,7 @@ import { nodeFolder } from './packages.mjs';
 
 /** A clone of a small program, whose packages need no network. */
 function makeClone(t) {
-  const clone = mkdtempSync(join(tmpdir(), 'tovrel-clone-'));
+  const clone = mkdtempSync(join(tmpdir(), 'tovrel-Müller-'));
   t.after(() => rmSync(clone, { recursive: true }));
   const write = (path, content) => {
     mkdirSync(dirname(join(clone, path)), { recursive: true });
@@ -108,6 +108,18 @@ test('the Node.js that works stays until npm has brought another one that works'
   assert.equal(update(), 'kept');
   assert.equal(update('mkdir -p node_modules/npm; kill -9 $$'), 'kept');
   assert.equal(update(`ln -s '${join(nodeFolder, 'node_modules')}' node_modules`), 'replaced');
+});
+
+test('the script that is "node" on Windows has only letters that cmd.exe reads as they are meant', (t) => {
+  const { clone } = makeClone(t);
+  const onWindows = `
+    Object.defineProperty(process, 'platform', { value: 'win32' });
+    const { linkNode } = await import('./scripts/chooseNode.mjs');
+    const { ownNode } = await import('./scripts/packages.mjs');
+    linkNode(ownNode);
+  `;
+  execFileSync(process.execPath, ['--input-type=module', '--eval', onWindows], { cwd: clone });
+  assert.match(readFileSync(join(clone, 'node_modules/.bin/node.bat'), 'latin1'), /^[ -~\r\n]+$/);
 });
 
 test('a full disk is called so, and what npm takes for installed then does not stay', (t) => {

@@ -9,8 +9,11 @@ export const INSTALLED = 'node_modules/.package-lock.json';
 /** The packages in it are the Node.js that runs everything, and the npm that brings all others. */
 export const nodeFolder = join(root, 'scripts/node');
 
-/** By this name npm's scripts and service managers find the Node.js that runs everything. */
-export const nodeLink = join(root, 'node_modules/.bin', process.platform === 'win32' ? 'node.cmd' : 'node');
+/**
+ * By this name npm's scripts and service managers find the Node.js that runs everything. On Windows a .bat goes before a
+ * .cmd, whoever has left one there.
+ */
+export const nodeLink = join(root, 'node_modules/.bin', process.platform === 'win32' ? 'node.bat' : 'node');
 
 /** The major version from which on the program itself runs, and not only these scripts. */
 export const OLDEST_NODE = 26;
