@@ -12,9 +12,10 @@ import type {
   TerminalRuntimeSnapshot,
 } from '@tovrel/shared/terminals/terminals.ts';
 import type { RecordingOptions, SessionLogger, SessionRecorder, TabStateStorage } from './collaborators.ts';
+import type { ExpectedPlace, PlacedChat } from './commands/ChatPlaces.ts';
 import type { BegunLine } from './commands/CommandLine.ts';
+import type { CommandPlace } from './commands/CommandPlace.ts';
 import {
-  type CommandPlace,
   type RunCommandOptions,
   type TerminalCommandResult,
   type TerminalCommandTask,
@@ -419,7 +420,7 @@ export class TerminalService {
   async runCommandNoWait(
     terminalId: string,
     command: string,
-    options: Pick<RunCommandOptions, 'onFinished' | 'place' | 'onBegunLine'> = {},
+    options: Pick<RunCommandOptions, 'onFinished' | 'place' | 'chatId' | 'onBegunLine'> = {},
   ): Promise<string> {
     const { id, dispatched } = this.#list.getOrThrow(terminalId).commands.start(command, 'nowait', options);
     const refusal = await dispatched;
@@ -476,21 +477,6 @@ export class TerminalService {
     return active?.command ?? tab.backend.getForegroundCommand?.(tab.record.ptyId)?.join(' ') ?? '';
   }
 
-  /**
-   * Where the tab's shell stands, when it has taken the place of an earlier one and the chat has not been told yet; `tell`
-   * answers whether it was the first to do so.
-   */
-  getNewShell(terminalId: string, chatId: string): { directory?: string; tell(): boolean } | undefined {
-    const told = this.#list.get(terminalId)?.session?.toldChats;
-    if (!told || told.has(chatId)) return undefined;
-    const tell = () => {
-      const isFirst = !told.has(chatId);
-      told.add(chatId);
-      return isFirst;
-    };
-    return { directory: this.getCwd(terminalId), tell };
-  }
-
   /** Waits until a new shell has run its start files, or they wait for their user. */
   async untilStarted(terminalId: string, signal?: AbortSignal): Promise<void> {
     await this.#list.get(terminalId)?.commands.shell.untilStarted(signal);
@@ -505,6 +491,21 @@ export class TerminalService {
   /** Where a command would run now; for one that is yet to be judged, or to be allowed by the user. */
   getCommandPlace(terminalId: string): CommandPlace | undefined {
     return this.#list.get(terminalId)?.commands.shell.place;
+  }
+
+  /** Where a chat's next command is meant to run, and once why it would not run there. */
+  expectPlace(terminalId: string, chat: PlacedChat): ExpectedPlace | undefined {
+    return this.#list.get(terminalId)?.commands.chats.expect(chat);
+  }
+
+  /** The chat has been told where the tab stands, or has led it there. */
+  chatLearnsPlace(terminalId: string, chatId: string): void {
+    this.#list.get(terminalId)?.commands.chats.learn(chatId);
+  }
+
+  /** The chat's user writes to it, and sees where its tabs stand. */
+  userWritesToChat(chatId: string): void {
+    for (const { commands } of this.#list.all()) commands.chats.userWrites(chatId);
   }
 
   /** What of the tab's next line has been typed already. */

@@ -3,12 +3,13 @@ import { UNSEEN_END_NOTES } from '@tovrel/shared/terminals/unseenEnds.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import { z } from 'zod';
 import { abortIfNeeded, isAbortError } from '../../../util/async/abort.ts';
-import type { CommandPlace, TerminalCommandResult } from '../../terminal/commands/commandTasks.ts';
+import type { CommandPlace } from '../../terminal/commands/CommandPlace.ts';
+import type { RunCommandOptions, TerminalCommandResult } from '../../terminal/commands/commandTasks.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { checkCommandPolicy } from './commands/commandPolicyCheck.ts';
+import { expectPlace } from './commands/expectPlace.ts';
 import { getDefaultHostConcurrency, hostKeyForTab } from './commands/hostConcurrency.ts';
 import { classifyTarget, factCommandsFor, TARGET_CLASSES, type TargetClass } from './commands/osFacts.ts';
-import { watchForNewShell } from './commands/watchForNewShell.ts';
 import { finishSubTool, startSubTool } from './toolEvents.ts';
 import { resolveTerminalForTool, terminalDisplayName, toToolTab } from './toolTabs.ts';
 
@@ -45,8 +46,7 @@ export async function runFleetCommand(
     hint: command,
     input: args,
   });
-  const { tabs, failures } = resolveFleet(targets, context);
-  const places = tabs.map(({ id }) => context.terminalService.getCommandPlace(id));
+  const { tabs, places, failures } = resolveFleet(targets, context);
   const policy =
     tabs.length > 0 &&
     (await checkCommandPolicy(command, 'run_fleet_command', context, { tabs: tabs.map(toToolTab) }));
@@ -72,12 +72,13 @@ export async function runFleetCommand(
   return finishSubTool(context, `${summarize(results)}\n${serializeResults(results)}`);
 }
 
-/** The tabs that can run commands now, each once, and what is wrong with the other targets. */
+/** The tabs that can run commands now, each once, with where they are meant to run, and what is wrong with the others. */
 function resolveFleet(
   targets: readonly string[],
   context: ToolExecutionContext,
-): { tabs: TerminalRecord[]; failures: FleetResult[] } {
+): { tabs: TerminalRecord[]; places: (CommandPlace | undefined)[]; failures: FleetResult[] } {
   const tabs: TerminalRecord[] = [];
+  const places: (CommandPlace | undefined)[] = [];
   const failures: FleetResult[] = [];
   const named = new Set<string>();
   for (const target of targets) {
@@ -89,14 +90,18 @@ function resolveFleet(
     const { terminal, snapshot } = resolution;
     if (named.has(terminal.id)) continue;
     named.add(terminal.id);
-    if (snapshot.canRunCommand) {
-      tabs.push(terminal);
+    const tab = toToolTab(terminal);
+    const place = snapshot.canRunCommand
+      ? expectPlace(context, { ...tab, place: tab.name })
+      : `Tab not ready for commands (${snapshot.runtimeState}).`;
+    if (typeof place === 'string') {
+      failures.push({ target: tab.name, ok: false, output: place });
     } else {
-      const output = `Tab not ready for commands (${snapshot.runtimeState}).`;
-      failures.push({ target: terminalDisplayName(terminal), ok: false, output });
+      tabs.push(terminal);
+      places.push(place);
     }
   }
-  return { tabs, failures };
+  return { tabs, places, failures };
 }
 
 async function runOnOneTab(
@@ -106,23 +111,18 @@ async function runOnOneTab(
   place: CommandPlace | undefined,
 ): Promise<FleetResult> {
   const target = terminalDisplayName(tab);
-  const noteNewShell = watchForNewShell(context, tab.id);
   try {
-    const { outcome, exitCode, unseen, stdoutDelta } = await runWithinLimits(
-      tab,
-      command,
-      'fleet',
-      context,
+    const { outcome, exitCode, unseen, stdoutDelta } = await runWithinLimits(tab, command, 'fleet', context, {
       place,
-    );
+      chatId: context.sessionId,
+    });
     const isCutOff = unseen === 'session-ended';
     return {
       target,
       // A stop lets go of what runs, and of what was still to be typed.
       ok: !isCutOff && (outcome !== 'aborted' || unseen === 'went-on'),
       exitCode: unseen ? 'not seen' : exitCode,
-      output:
-        noteNewShell() + truncateForFleet(stdoutDelta) + (isCutOff ? `\n${UNSEEN_END_NOTES[unseen]}` : ''),
+      output: truncateForFleet(stdoutDelta) + (isCutOff ? `\n${UNSEEN_END_NOTES[unseen]}` : ''),
     };
   } catch (error) {
     if (isAbortError(error)) throw error;
@@ -136,14 +136,18 @@ async function runWithinLimits(
   command: string,
   purpose: 'fleet' | 'facts',
   { terminalService, signal }: ToolExecutionContext,
-  place?: CommandPlace,
+  options: Pick<RunCommandOptions, 'place' | 'chatId'> = {},
 ): Promise<TerminalCommandResult> {
   abortIfNeeded(signal);
   const host = hostKeyForTab(tab, terminalService.getTerminalConfig(tab.id));
   const run = async () => {
     abortIfNeeded(signal);
     // Stopping the agent must not kill what it started in the user's tabs.
-    return terminalService.runCommandAndWait(tab.id, command, { signal, interruptOnAbort: false, place });
+    return terminalService.runCommandAndWait(tab.id, command, {
+      ...options,
+      signal,
+      interruptOnAbort: false,
+    });
   };
   const label = `${purpose}:${terminalDisplayName(tab)}`;
   return getDefaultHostConcurrency().run(host, run, label, { signal });

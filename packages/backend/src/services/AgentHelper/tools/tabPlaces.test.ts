@@ -41,6 +41,7 @@ test('a tab in which somebody has logged in elsewhere says where commands run an
 
   assert.doesNotMatch(await run('echo here'), /Note/);
   await logIn();
+  terminalService.userWritesToChat(context.sessionId);
   assert.match(
     await run('echo $SSH_CONNECTION'),
     new RegExp(`^\\[Note: This went to Local, in \`${place}\`.*${server.port}`, 's'),

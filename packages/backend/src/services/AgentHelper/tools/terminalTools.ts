@@ -8,6 +8,7 @@ import { formatCommandOutputSlice } from './commands/commandOutput.ts';
 import { checkCommandPolicy, checkTypedKeys } from './commands/commandPolicyCheck.ts';
 import * as answers from './commands/execCommandAnswers.ts';
 import { BackgroundCommand, CommandReport, listenForSkip } from './commands/execCommandRun.ts';
+import { expectPlace } from './commands/expectPlace.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber } from './files/LineWindow.ts';
 import { type PlacedTab, placeCommands } from './tabPlaces.ts';
 import { clipToolAnswer } from './toolAnswers.ts';
@@ -53,7 +54,8 @@ export async function runCommand(
   if (typeof tab === 'string') return tab;
   const { command } = args;
   const report = new CommandReport(context, command, tab, false);
-  const place = context.terminalService.getCommandPlace(tab.id);
+  const place = expectPlace(context, tab);
+  if (typeof place === 'string') return report.refuse(place);
 
   const gate = matchGatedMutation(command);
   if (gate && context.compoundingStore?.hasProbe(context.sessionId, gate.requireProbeTag) === false) {
@@ -77,6 +79,7 @@ export async function runCommand(
       shouldSkip: () => skip.isRequested || options.shouldSkipWait?.() === true,
       onFinished: background.finish,
       place,
+      chatId: context.sessionId,
       onBegunLine: report.showWait,
     });
     const id = result.history_command_match_id;
@@ -114,7 +117,8 @@ export async function runCommandNowait(
   if (typeof tab === 'string') return tab;
   const { command } = args;
   const report = new CommandReport(context, command, tab, true);
-  const place = context.terminalService.getCommandPlace(tab.id);
+  const place = expectPlace(context, tab);
+  if (typeof place === 'string') return report.refuse(place);
   const policy = await checkCommandPolicy(command, 'run_command_nowait', context, { tabs: [tab] });
   if (!policy.allowed) return report.refuse(policy.message);
 
@@ -124,6 +128,7 @@ export async function runCommandNowait(
     const id = await context.terminalService.runCommandNoWait(tab.id, command, {
       onFinished: background.finish,
       place,
+      chatId: context.sessionId,
       onBegunLine: report.showWait,
     });
     background.register(id);
@@ -267,7 +272,7 @@ export async function writeStdin(
   args: z.infer<typeof writeStdinSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { signal, terminalService } = context;
+  const { signal, terminalService, sessionId } = context;
   const sequence = args.sequence ?? [];
   let place: string | undefined;
   const answer = (result: string) => {
@@ -279,7 +284,10 @@ export async function writeStdin(
     findTabForTool(context, idOrName, 'canWrite', 'send input to this terminal');
   const tab = find(args.tabIdOrName);
   if (typeof tab === 'string') return answer(tab);
-  ({ place } = await placeCommands(context, tab));
+  const placed = await placeCommands(context, tab);
+  place = placed.place;
+  const expected = expectPlace(context, placed);
+  if (typeof expected === 'string') return answer(expected);
   const keys = sequence.map((item) => C0_CHAR_BY_NAME.get(item) ?? withReturns(item));
   const policy = await checkTypedKeys(keys.join(''), tab, context);
   abortIfNeeded(signal);
@@ -297,6 +305,7 @@ export async function writeStdin(
       if (sequence.length > 1) await waitWithSignal(KEY_PAUSE_MS, signal);
     }
     await waitWithSignal(SETTLE_MS, signal);
+    terminalService.chatLearnsPlace(tab.id, sessionId);
   } catch (error) {
     // The tab has them, whether or not the agent still wants to know.
     if (isAbortError(error)) answer(`Sent ${sentCount} of ${keys.length} before the agent was stopped.`);

@@ -38,6 +38,7 @@ export async function buildStartupMessage(
   { messages }: AgentState,
   run: AgentRun,
 ): Promise<AgentStateUpdate> {
+  run.runtime.services.terminalService.userWritesToChat(run.sessionId);
   const parsed = await parseInput(run);
   const systemPrompt = await buildSystemPrompt(run, parsed.displayContent);
   const request = createRequestMessage(run, parsed, messages);

@@ -90,8 +90,8 @@ export class CommandLine {
   inputs = 0;
   /** How often they have sent a line off that was not empty, and not only cancelled one, or have left something by Ctrl-D. */
   sentLines = 0;
-  /** How many of these others than the tab's own shell may have read. */
-  strayLines = 0;
+  /** Whether another shell has read a line since the tab's own has prompted. What is typed ahead goes to that one, too. */
+  isReadElsewhere = false;
   #reportedAtMs = 0;
   /** All keys since a shell that reports nothing has begun to read a command, which may have several lines. */
   #command = '';
@@ -303,13 +303,18 @@ export class CommandLine {
     const endsLine = lineEnds.length > 0;
     if (SENDING_KEY.test(keys) && (this.hasPendingText || /[^\r\n]/.test(keys))) {
       this.sentLines++;
-      if (!this.#shell.isPrompting && !this.#shell.holdsLine) this.strayLines++;
+      const { isEditingLine, isAlternate } = this.#screen;
+      if (this.#isBegunAtPrompt || (isEditingLine && !isAlternate)) this.#isReadAtPrompt();
     }
     if (endsLine) this.#isBegunAtPrompt = false;
     this.isEscaped = (this.isEscaped && !endsLine) || ESCAPE.test(keys.split(LINE_END).at(-1)!);
     this.hasPendingText = !/[\r\n\x03]$/.test(keys);
     this.#shell.typed(lineEnds);
     return endsLine;
+  }
+
+  #isReadAtPrompt(): void {
+    if (!this.#shell.isPrompting && !this.#shell.holdsLine) this.isReadElsewhere = true;
   }
 
   /** Learns the prompt behind which somebody is about to type; answers whether there is one. */
@@ -332,10 +337,12 @@ export class CommandLine {
   /** The tab's own shell prompts anew, perhaps behind a key that sends a line off like Enter, such as Alt-# in bash. */
   promptBegins(): void {
     this.#keysAtPrompt = '';
+    this.isReadElsewhere = false;
   }
 
   /** The system has typed a whole command. */
   commandTyped(): void {
+    this.#isReadAtPrompt();
     this.hasPendingText = false;
     this.mayHoldAnswer = false;
     this.isAwaited = false;
@@ -347,6 +354,7 @@ export class CommandLine {
 
   sessionStarted(): void {
     this.hasPendingText = false;
+    this.isReadElsewhere = false;
     this.isAwaited = false;
     this.isEscaped = false;
     this.#lastKeys = '';

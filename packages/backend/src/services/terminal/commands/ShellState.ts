@@ -14,6 +14,8 @@ export class ShellState {
   promptOffset = 0;
   /** Whether it has reported a prompt yet. */
   hasPrompted = false;
+  /** Where that is, as far as it tells with it. */
+  directory: string | undefined;
   language: ShellLanguage = 'sh';
   /** Whether it answers line keys, as it says at its prompt, and has done so when it was asked. */
   hasLineKeys = true;
@@ -116,8 +118,12 @@ export class ShellState {
     this.#phase = 'running';
   }
 
-  prompts({ language, lines, hasLineKeys = true, takesCommands }: ShellReport, offset: number): void {
+  prompts(
+    { language, lines, hasLineKeys = true, takesCommands, directory }: ShellReport,
+    offset: number,
+  ): void {
     this.promptOffset = offset;
+    this.directory = directory;
     this.language = language;
     this.hasLineKeys = hasLineKeys && !this.#ignoresKeys;
     this.takesCommands = takesCommands && !this.#ignoresKeys;
@@ -159,6 +165,7 @@ export class ShellState {
   sessionStarted(): void {
     this.lines = undefined;
     this.hasPrompted = false;
+    this.directory = undefined;
     this.language = 'sh';
     this.hasLineKeys = true;
     this.readsKeys = false;

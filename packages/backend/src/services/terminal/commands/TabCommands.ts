@@ -7,6 +7,7 @@ import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
 import type { ShellReport } from '../shell/shellIntegrationMarkers.ts';
 import type { CommandTrackingToken, TerminalBackend } from '../TerminalBackend.ts';
 import { WindowsCommands } from '../windows/windowsCommands.ts';
+import { ChatPlaces } from './ChatPlaces.ts';
 import { type CommandOutput, wholeOutput } from './commandOutput.ts';
 import {
   type RunCommandOptions,
@@ -19,7 +20,7 @@ import { followCommand, withTrackingFailure } from './commandTracking.ts';
 import { UNFINISHED, waitForCommandEnd } from './commandWait.ts';
 import { isStatementOpen, OPEN_STATEMENT } from './openStatement.ts';
 import { BegunLineStands, BusyTab, RefusedCommand } from './TabLine.ts';
-import { TabShell } from './TabShell.ts';
+import { MovedTab, TabShell } from './TabShell.ts';
 import { type ReportedEnd, TrackedCommand } from './TrackedCommand.ts';
 import { UnreportedEnds } from './UnreportedEnds.ts';
 
@@ -41,8 +42,11 @@ const ENDED_BEFORE_START = 'Error: The shell ended before it could take the comm
 
 type StartOptions = Pick<
   RunCommandOptions,
-  'onFinished' | 'returnsToPrompt' | 'place' | 'lineLimitMs' | 'onBegunLine'
+  'onFinished' | 'returnsToPrompt' | 'place' | 'chatId' | 'lineLimitMs' | 'onBegunLine'
 >;
+
+/** What somebody runs to leave a shell. Whatever else ends one may have been meant to go on in it. */
+const LEAVING_COMMAND = /^\s*(?:exit|logout)\s*$/;
 
 /**
  * The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. The end is
@@ -50,6 +54,7 @@ type StartOptions = Pick<
  */
 export class TabCommands {
   readonly shell: TabShell;
+  readonly chats: ChatPlaces;
   readonly #record: Readonly<TerminalRecord>;
   readonly #backend: TerminalBackend;
   readonly #screen: HeadlessScreen;
@@ -78,6 +83,7 @@ export class TabCommands {
     this.#ring = ring;
     this.#onDirectoriesReported = onDirectoriesReported;
     this.shell = new TabShell(record, backend, screen, ring);
+    this.chats = new ChatPlaces(() => this.shell.place);
     this.#windows = new WindowsCommands(record, backend, screen, ring, display);
     this.#unreportedEnds = new UnreportedEnds(this.shell, screen, ring, (command, output) =>
       this.#finish(command, undefined, output),
@@ -120,6 +126,7 @@ export class TabCommands {
     const tracked = new TrackedCommand(command, type, this.#ring);
     tracked.onFinished = options.onFinished;
     tracked.returnsToPrompt = options.returnsToPrompt ?? false;
+    tracked.chatId = options.chatId;
     this.#commands.set(tracked.task.id, tracked);
     this.#active = tracked;
     const dispatched = this.#dispatch(tracked, options).then(() => tracked.refusal);
@@ -142,6 +149,7 @@ export class TabCommands {
       if (token) token.dispatchedAtMs = Date.now();
       const isRequested = token && (await this.#windows.request(command, token));
       if (command.ended.aborted) return;
+      if (command.chatId) this.chats.learn(command.chatId);
       if (!isRequested) {
         const onNextPrompt = (exitCode?: number) => this.#reportEnd({ exitCode, offset: this.#ring.offset });
         this.shell.type(command, reader, onNextPrompt);
@@ -156,6 +164,7 @@ export class TabCommands {
   /** The command has not been typed, and never will be. */
   #fail(command: TrackedCommand, error: unknown): void {
     if (error instanceof RefusedCommand) command.refusal = error;
+    if (error instanceof MovedTab && command.chatId) this.chats.learn(command.chatId);
     this.#finish(command, -1, failureOutput(error));
   }
 
@@ -248,6 +257,8 @@ export class TabCommands {
     // The next report may come before the screen is ready, and is of what somebody else has run.
     if (!command?.isTyped || command.reportedEnd) return;
     command.reportedEnd = end;
+    // What has been typed ahead runs before the screen is ready, and may lead elsewhere.
+    command.endPlace = this.shell.place;
     const finish = () => this.#finish(command, end.exitCode);
     if (this.shell.isWindows) void this.#windows.promptFollows(command, this.shell.state).then(finish);
     else if (command.reader === 'line editor')
@@ -266,8 +277,8 @@ export class TabCommands {
   #readOutput(command: TrackedCommand): CommandOutput {
     if (command.task.displayMode) return this.#windows.readOutput(command);
     const result = command.readOutput();
-    const isForeign = command.reader === 'line editor' || command.reader === 'plain reader';
-    const isOpen = isForeign && isStatementOpen(this.shell.line.knownPrompt, this.#screen.lineBeforeCursor);
+    const isOpen =
+      command.isForeign && isStatementOpen(this.shell.line.knownPrompt, this.#screen.lineBeforeCursor);
     return isOpen ? { ...result, output: `${result.output}\n${OPEN_STATEMENT}`.trimStart() } : result;
   }
 
@@ -292,8 +303,15 @@ export class TabCommands {
     output: Partial<CommandOutput> = {},
   ): void {
     if (this.#active === command) this.#active = undefined;
+    if (this.#hasStarted(command)) this.#learnPlace(command);
     command.end(status, exitCode, output);
     this.#forgetOldest(command);
+  }
+
+  /** Where a command has thrown its chat out of another shell, that knows of the other one alone. */
+  #learnPlace({ chatId, endPlace = this.shell.place, isForeign, task }: TrackedCommand): void {
+    const isThrownOut = isForeign && endPlace.shell === 'own' && !LEAVING_COMMAND.test(task.command);
+    if (chatId && !isThrownOut) this.chats.learn(chatId, endPlace);
   }
 
   #forgetOldest(latest: TrackedCommand): void {

@@ -5,7 +5,8 @@ import type { ShellActivity } from '../shellActivity.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import { typeText } from '../typeText.ts';
 import { CommandLine } from './CommandLine.ts';
-import type { CommandPlace, RunCommandOptions } from './commandTasks.ts';
+import { type CommandPlace, findMove } from './CommandPlace.ts';
+import type { RunCommandOptions } from './commandTasks.ts';
 import { ForeignLine } from './ForeignLine.ts';
 import { type LineReader, whoReadsNext } from './LineReader.ts';
 import { OwnShellLine } from './OwnShellLine.ts';
@@ -33,9 +34,15 @@ const STILL_STARTING =
 const NO_PROMPT_FILE =
   'The PowerShell of this tab takes commands from a file, which cannot be written now. Nothing was run.';
 
-const HAS_MOVED =
-  'While this command waited, somebody has run a line in the terminal tab, or a connection has ended, which may have led to ' +
-  'another directory, machine or program. Nothing was run. Look at the tab, and run the command again if it still fits.';
+/** While the command waited, the tab has gone to another place than it was meant for. */
+export class MovedTab extends RefusedCommand {
+  constructor() {
+    super(
+      'While this command waited, somebody has run a line in the terminal tab, or a connection has ended, which may have led ' +
+        'to another directory, machine or program. Nothing was run. Look at the tab, and run the command again if it still fits.',
+    );
+  }
+}
 
 type LineWait = Pick<RunCommandOptions, 'lineLimitMs' | 'onBegunLine' | 'place'>;
 
@@ -49,6 +56,8 @@ export class TabShell {
   readonly #tab: TabLine;
   /** Whether the tab has a shell or connection now. */
   #hasSession = false;
+  /** How many it has had, also in earlier runs of the program. */
+  sessions = 0;
   #startedAtMs = 0;
 
   constructor(
@@ -86,6 +95,7 @@ export class TabShell {
 
   started(): void {
     this.#hasSession = true;
+    this.sessions++;
     this.#startedAtMs = performance.now();
     this.state.sessionStarted();
     this.line.sessionStarted();
@@ -103,16 +113,15 @@ export class TabShell {
    */
   async prepare(
     signal: AbortSignal,
-    { lineLimitMs = LINE_LIMIT_MS, onBegunLine, place = this.place }: LineWait,
+    { lineLimitMs = LINE_LIMIT_MS, onBegunLine, place }: LineWait,
   ): Promise<LineReader> {
     const { backend, record } = this.#tab;
     const refusal = backend.getCommandRefusal?.(record.ptyId);
     if (refusal) throw new RefusedCommand(refusal);
     await this.#starts(signal);
+    const meant = place ?? this.place;
     const endMs = performance.now() + lineLimitMs;
     let isAwaited = false;
-    /** How much had been typed when another shell had the begun line. */
-    let inputsElsewhere: number | undefined;
     while (!signal.aborted) {
       await this.#typingPauses(endMs, signal);
       const { inputs } = this.line;
@@ -122,39 +131,32 @@ export class TabShell {
         const reader = await this.#findReader(signal);
         // What somebody has typed just before may have begun a program meanwhile.
         if (this.reader !== reader || isChanged()) continue;
-        // That has ended by itself, as when its connection breaks.
-        const isLeft = reader === 'own shell' && inputs === inputsElsewhere;
-        if (isLeft || this.#hasMoved(place)) throw new RefusedCommand(HAS_MOVED);
+        if (findMove(meant, this.place)) throw new MovedTab();
         if (isAwaited) onBegunLine?.(false);
         return reader;
       } catch (error) {
         if (!(error instanceof BegunLineStands) || performance.now() > endMs) throw error;
         if (!isAwaited) onBegunLine?.(true);
         isAwaited = true;
-        inputsElsewhere = this.reader === 'own shell' ? undefined : inputs;
         await this.#tab.screen.until(isChanged, endMs - performance.now(), signal);
       }
     }
     return 'program';
   }
 
+  /** Where a command would run now. */
   get place(): CommandPlace {
     const { backend, record, state } = this.#tab;
-    const { sentLines, strayLines } = this.line;
-    const isOwn = this.#hasSession && state.isPrompting;
-    return { sentLines, strayLines, isOwn, directory: backend.getCwd(record.ptyId) };
+    const directory = state.directory ?? backend.getCwd(record.ptyId);
+    return { session: this.sessions, shell: this.#readingShell, directory, sentLines: this.line.sentLines };
   }
 
-  /**
-   * Whether a command may run elsewhere now than it would have before. Only of the tab's own shell is that known, to which one
-   * also comes back from a program that has read none.
-   */
-  #hasMoved(before: CommandPlace): boolean {
-    const now = this.place;
-    const isOwnStill = before.isOwn && now.isOwn;
-    if (!isOwnStill && now.sentLines === before.sentLines) return false;
-    const isBack = isOwnStill || (now.isOwn && now.strayLines === before.strayLines);
-    return !isBack || now.directory !== before.directory;
+  get #readingShell(): CommandPlace['shell'] {
+    const { state, line } = this;
+    if (!this.#hasSession || !state.hasPrompted || state.holdsLine) return undefined;
+    if (state.isPrompting) return 'own';
+    const isRead = line.isReadElsewhere || (!line.isContinued && this.reader !== 'program');
+    return isRead ? state.promptOffset : undefined;
   }
 
   async #findReader(signal: AbortSignal): Promise<LineReader> {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { CapturedText, ScreenCapture } from '../output/ScreenCapture.ts';
 import type { ShellReport } from '../shell/shellIntegrationMarkers.ts';
+import type { CommandPlace } from './CommandPlace.ts';
 import {
   type CommandOutput,
   plainText,
@@ -31,8 +32,12 @@ export interface ReportedEnd {
 export class TrackedCommand {
   readonly task: TerminalCommandTask;
   onFinished: ((result: TerminalCommandResult) => void) | undefined;
+  /** The chat for which it runs. */
+  chatId: string | undefined;
   /** What the shell has reported while the screen may still lag behind. */
   reportedEnd: ReportedEnd | undefined;
+  /** Where the tab stood then. */
+  endPlace: CommandPlace | undefined;
   readonly #ring: RingBufferView;
   readonly #ended = new AbortController();
   /** Why it has not been typed, and never will be. */
@@ -101,6 +106,11 @@ export class TrackedCommand {
 
   get reader(): LineReader | undefined {
     return this.#reader;
+  }
+
+  /** Whether another shell than the tab's own has read it. */
+  get isForeign(): boolean {
+    return this.#reader === 'line editor' || this.#reader === 'plain reader';
   }
 
   get isAccepted(): boolean {

@@ -1,5 +1,6 @@
 import type { UnseenEnd } from '@tovrel/shared/terminals/unseenEnds.ts';
 import type { CommandTrackingToken } from '../TerminalBackend.ts';
+import type { CommandPlace } from './CommandPlace.ts';
 
 export type CommandCaptureStatus = 'complete' | 'partial' | 'display-truncated';
 
@@ -53,16 +54,6 @@ export interface TerminalCommandResult {
   captureStatus?: CommandCaptureStatus;
 }
 
-/** Where a command would run, as far as that is known, and how many lines somebody has sent by then. */
-export interface CommandPlace {
-  /** Whether the tab's own shell prompts for it. */
-  isOwn: boolean;
-  directory: string | undefined;
-  sentLines: number;
-  /** How many of them others than that shell may have read. */
-  strayLines: number;
-}
-
 export interface RunCommandOptions {
   signal?: AbortSignal;
   /** Whether an abort also types Ctrl-C; true by default. */
@@ -77,6 +68,8 @@ export interface RunCommandOptions {
   returnsToPrompt?: boolean;
   /** Where it was meant to run, by default where it would run now. */
   place?: CommandPlace;
+  /** The chat for which it runs, whose next one is meant to run where this one ends. */
+  chatId?: string;
   /** How long the command waits for a line that somebody has begun, by default half a minute. */
   lineLimitMs?: number;
   /** Called when the command begins to wait for that, and when it no longer does. */

@@ -37,6 +37,8 @@ export interface ShellReport {
   isBegun: boolean;
   /** Of how many lines its prompt is, as PowerShell tells when it reads keys. */
   promptLines?: number;
+  /** Where it prompts, unless it has told that in parts. */
+  directory?: string;
 }
 
 /** Reads a marker up to its end; nothing when it is none. */
@@ -60,6 +62,7 @@ export function parseShellReport(marker: string): ShellReport | undefined {
     takesCommands: keys !== 0,
     isBegun: field(/;h=([01])/) === 1,
     promptLines: field(/;r=(\d+)/),
+    directory: parseDirectories(marker).cwd,
   };
 }
 

@@ -73,9 +73,7 @@ export class TabSessions {
     const session: TabSession = {
       startedAtMs: performance.now(),
       hasOlderText: tab.output.offset > 0,
-      ...(tab.hasHadSession && { toldChats: new Set() }),
     };
-    tab.hasHadSession = true;
     if (tab.lastEnd === 'unreached') session.unshown = '';
     tab.session = session;
     setState(tab, startState(tab));

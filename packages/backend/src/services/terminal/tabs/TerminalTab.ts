@@ -11,8 +11,6 @@ export interface TabSession {
   readonly startedAtMs: number;
   /** Whether the screen may still show text of an earlier one. */
   hasOlderText: boolean;
-  /** The chats that know of it, where it has taken the place of an earlier one. */
-  readonly toldChats?: Set<string>;
   /** What another attempt says after one that nobody has answered, while it may fare the same. */
   unshown?: string;
 }
@@ -32,8 +30,6 @@ export interface TerminalTab {
   lastEnd?: SessionEnd;
   /** Whether its shell lacks a part of the line that is typed into its group, and would run the rest as another command. */
   missesLine: boolean;
-  /** Whether it has had a session, in this run of the program or an earlier one. */
-  hasHadSession?: boolean;
   /** Its shell went with the connection, and the next one comes unasked: nobody has seen that yet. */
   hasLostShell?: boolean;
   /** Whether its machine has accepted the login before. */

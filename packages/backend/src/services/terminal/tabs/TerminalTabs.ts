@@ -114,7 +114,7 @@ export class TerminalTabs {
 
     const tab = buildTab(config, backend, ptyId, this.#list, this.#events);
     tab.belongsToRun = belongsToRun;
-    tab.hasHadSession = isRestored;
+    if (isRestored) tab.commands.shell.sessions++;
     this.#list.add(tab);
     if (startsLater) this.#sessions.startLater(tab);
     else this.#sessions.attach(tab);

@@ -18,7 +18,6 @@ import {
   formatEndedSession,
   formatFinishedCommand,
 } from './execCommandAnswers.ts';
-import { watchForNewShell } from './watchForNewShell.ts';
 
 const log = logger('AgentService_v2');
 
@@ -34,7 +33,6 @@ export class CommandReport {
   readonly #tab: PlacedTab;
   readonly #command: ShownCommand;
   readonly #isNowait: boolean;
-  readonly #noteNewShell: () => string;
 
   constructor(context: ToolExecutionContext, command: string, tab: PlacedTab, isNowait: boolean) {
     const { messageId } = context;
@@ -42,7 +40,6 @@ export class CommandReport {
     this.#tab = tab;
     this.#command = { messageId, commandId: messageId, command, tabName: tab.place };
     this.#isNowait = isNowait;
-    this.#noteNewShell = watchForNewShell(context, tab.id);
   }
 
   start(): void {
@@ -60,7 +57,7 @@ export class CommandReport {
 
   /** What the model must know of the shell to read the command's answer. */
   note(): string {
-    return this.#noteNewShell() + noteCommandPlace(this.#tab);
+    return noteCommandPlace(this.#tab);
   }
 
   /** Answers the tool's answer: the output, behind what there is to note. The chat view has the output alone. */

@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
+import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
+import { until } from '@tovrel/testing/openShellTab.ts';
+import { runFleetCommand } from '../fleetTools.ts';
+import { runCommand, writeStdin } from '../terminalTools.ts';
+
+test('a shell that has taken the place of another one runs no command before the chat knows that', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const { context } = createToolContext(terminalService);
+  const run = (command: string) => runCommand({ tabIdOrName: 'Local', command }, context);
+  assert.doesNotMatch(await run('cd /; export LOST=1; echo first'), /new shell/);
+  terminalService.write(tab.id, 'exit\r');
+  await until(() => terminalService.getCommandPlace(tab.id)!.session === 2);
+  let hasUsedTab = false;
+  const { context: other } = createToolContext(terminalService, {
+    sessionId: 'new',
+    hasUsedTab: () => hasUsedTab,
+  });
+  const ask = () => runCommand({ tabIdOrName: 'Local', command: 'true' }, other);
+  assert.doesNotMatch(await ask(), /new shell/);
+  hasUsedTab = true;
+  assert.doesNotMatch(await ask(), /new shell/);
+  terminalService.write(tab.id, 'cd /tmp\r');
+  await until(() => terminalService.getCwd(tab.id) === '/tmp');
+  terminalService.userWritesToChat(context.sessionId);
+  const command = 'cd /usr; echo "lost: $LOST"';
+  assert.match(await run(command), /new shell.* stands in \/tmp, .* Nothing was run/);
+  assert.equal(terminalService.getCwd(tab.id), '/tmp');
+  assert.match(await run(command), /^lost:$/m);
+});
+
+test('a command runs where the last one of its chat has ended, or not at all', async (t) => {
+  const { terminalService, tab, directory } = await openBashTab(t);
+  const { context } = createToolContext(terminalService);
+  const [old, work] = [join(directory, 'old'), join(directory, 'work')];
+  mkdirSync(work);
+  const tabIdOrName = 'Local';
+  const goUp = async () => {
+    const { sentLines } = terminalService.getCommandPlace(tab.id)!;
+    terminalService.write(tab.id, 'cd ..\r');
+    await until(() => terminalService.getCwd(tab.id) === directory);
+    assert.equal(terminalService.getCommandPlace(tab.id)!.sentLines, sentLines + 1);
+  };
+  const ways = {
+    exec_command: () => runCommand({ tabIdOrName, command: 'rm old' }, context),
+    run_fleet_command: () => runFleetCommand({ targets: [tabIdOrName], command: 'rm old' }, context),
+    write_stdin: () => writeStdin({ tabIdOrName, sequence: ['rm old\r'] }, context),
+  };
+  const moves = {
+    'its user has gone there': goUp,
+    'its user has typed that ahead': async () => {
+      const sleeping = runCommand({ tabIdOrName, command: 'sleep 0.5' }, context);
+      await until(() => terminalService.isBusy(tab.id));
+      await goUp();
+      await sleeping;
+    },
+    'another chat has gone there': async () => {
+      const { context: other } = createToolContext(terminalService, { sessionId: randomUUID() });
+      await runCommand({ tabIdOrName, command: 'cd ..' }, other);
+    },
+  };
+  for (const [how, move] of Object.entries(moves)) {
+    for (const [tool, remove] of Object.entries(ways)) {
+      writeFileSync(old, '');
+      await runCommand({ tabIdOrName, command: `cd ${work}` }, context);
+      await move();
+      assert.match(await remove(), new RegExp(`would run on Local, in ${directory}\\. Nothing was run`));
+      assert.ok(existsSync(old), `${tool}: ${how}`);
+      await remove();
+      await until(() => !existsSync(old));
+    }
+  }
+
+  writeFileSync(old, '');
+  await runCommand({ tabIdOrName, command: `cd ${work}` }, context);
+  await goUp();
+  terminalService.userWritesToChat(context.sessionId);
+  await ways.exec_command();
+  assert.ok(!existsSync(old), 'the user has gone there before they wrote');
+});
+
+for (const end of ['breaks', 'set -e\nfalse', 'exit 3']) {
+  test(`a command meant for another machine does not run here once the connection has ended: ${end}`, async (t) => {
+    const server = await startSshServer();
+    t.after(() => server.close());
+    appendFileSync(join(server.homeOf('alice'), '.bashrc'), "PS1='there$ '\n");
+    const { terminalService, tab, directory } = await openBashTab(t);
+    const { context } = createToolContext(terminalService);
+    const run = (command: string) => runCommand({ tabIdOrName: 'Local', command }, context);
+    writeFileSync(join(directory, 'old'), '');
+    const options = `-p ${server.port} -i ${server.keyPath} -o StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null`;
+    const logIn = async () => {
+      terminalService.write(tab.id, `clear; ssh ${options} alice@${server.host}\r`);
+      await until(() => /^there\$ *$/m.test(terminalService.getRecentOutput(tab.id)));
+      terminalService.userWritesToChat(context.sessionId);
+    };
+    await run('echo here');
+    await logIn();
+    assert.match(await run('exit'), /finished/);
+    assert.match(await run('ls'), /^old$/m, 'the chat has left by itself');
+    await logIn();
+    await run('echo there');
+    if (end === 'breaks') {
+      await server.crash();
+      await terminalService.untilOwnPrompt(tab.id, 10_000);
+    } else await run(end);
+    terminalService.userWritesToChat(context.sessionId);
+    assert.match(await run('rm old'), /a connection has ended.* Nothing was run/);
+    assert.ok(existsSync(join(directory, 'old')));
+    await run('rm old');
+    assert.ok(!existsSync(join(directory, 'old')));
+  });
+}

@@ -1,0 +1,50 @@
+import { type CommandPlace, findMove, type Move } from './CommandPlace.ts';
+
+export interface PlacedChat {
+  id: string;
+  /** Whether it has had an answer from the tab before, also in an earlier run of the program. */
+  hasUsedTab: () => boolean;
+}
+
+/** Where a command is meant to run, and why it would not. */
+export interface ExpectedPlace {
+  place: CommandPlace;
+  move?: Move;
+}
+
+/** Where the last command of each chat has ended in a tab. Its next one runs there, or not at all. */
+export class ChatPlaces {
+  readonly #getPlace: () => CommandPlace;
+  readonly #known = new Map<string, CommandPlace>();
+
+  constructor(getPlace: () => CommandPlace) {
+    this.#getPlace = getPlace;
+  }
+
+  /** Where the chat's next command is meant to run. Of a move it is told only once: then it knows. */
+  expect({ id, hasUsedTab }: PlacedChat): ExpectedPlace {
+    const now = this.#getPlace();
+    const known = this.#known.get(id) ?? (now.session > 1 && hasUsedTab() ? { ...now, session: 1 } : now);
+    const place = { ...known, sentLines: now.sentLines };
+    const move = findMove(place, now);
+    if (!move) return { place };
+    this.learn(id, now);
+    return { place: now, move };
+  }
+
+  /** The chat has led the tab there, or has been told that it stands there. */
+  learn(id: string, place = this.#getPlace()): void {
+    this.#known.set(id, place);
+  }
+
+  /**
+   * The chat's user writes to it, and speaks of what they see: wherever they have gone by themselves is no surprise. They may
+   * not have noticed that a shell has ended.
+   */
+  userWrites(id: string): void {
+    const known = this.#known.get(id);
+    const now = this.#getPlace();
+    const hasLeft = typeof known?.shell === 'number' && now.shell === 'own';
+    if (known && now.session === known.session && !hasLeft) this.learn(id, now);
+  }
+}
