@@ -61,7 +61,7 @@ export class OwnShellLine {
     const isBegun =
       line.isSurelyBegun(record.remoteOs === 'windows') ||
       (this.#hasKeys && (await this.#saysLineIsBegun(signal)));
-    const isFree = !isBegun && (this.#hasKeys || (!line.hasPendingText && (await this.#comesToRest(signal))));
+    const isFree = !isBegun && (this.#hasKeys || (line.isUntouched && (await this.#comesToRest(signal))));
     const redrawMs = this.#hasKeys ? REDRAW_MS : SLOW_REDRAW_MS;
     await screen.until(() => screen.cursorColumn > 0, redrawMs, signal);
     if (!isFree && !signal.aborted) throw new BegunLineStands(line.begunText);

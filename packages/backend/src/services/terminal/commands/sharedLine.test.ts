@@ -602,6 +602,9 @@ test('a command that has waited for a line runs only where it was meant to', asy
   leave();
   const endInner = () => writeFileSync(join(home, 'go'), '');
   await assert.rejects(run('pwd', { onBegunLine: endInner }), /a connection has ended.* Nothing was run/);
+  await type("PS1='inner$ ' bash --norc\r", /^inner\$ *$/m);
+  await type('sh -c "sleep 0.5; kill -9 $$; sleep 9"\r', /sleep 9"\n/);
+  await assert.rejects(run('pwd'), /a connection has ended.* Nothing was run/);
 
   // Nor does it begin once nobody waits for it any more.
   await type('tru', /\$ tru$/m);
@@ -609,6 +612,26 @@ test('a command that has waited for a line runs only where it was meant to', asy
   await type('e\r', /true\nvm\$ $/m);
   assert.equal(String(await run('ls ran 2>/dev/null')), ',2');
 });
+
+for (const shell of ['bash', 'zsh', 'fish', ...OTHER_BASHES.slice(0, 1)]) {
+  test(`${shell}: what somebody types into a program of the tab's own shell leads no waiting command elsewhere`, async (t) => {
+    const { service, home, run, type } = await openShellTab(t, { shell });
+    await run('cd; touch old; seq 500 >long');
+    for (const [line, shown, keys] of [
+      ['sleep 1', /sleep 1\n/, 'ls\rdate\r'],
+      ['rm -i old', /remove .*\?/, 'y\r'],
+      ['less long', /^20\n/m, '/90\rq'],
+      ['vi long', /^20\n/m, ':wq\r'],
+      [`sh -c 'stty -echo; printf "[sudo] password for me: "; head -n 1; stty echo'`, /me: $/m, 'secret\r'],
+    ] as const) {
+      await type(`${line}\r`, shown);
+      const answer = run('pwd');
+      await sleep(100);
+      service.write('tab', keys);
+      assert.deepEqual(await answer, [home, 0], line);
+    }
+  });
+}
 
 test('an old bash runs what has waited for the rest of a command once that is cancelled', {
   skip: lacks('bash-4.2'),
