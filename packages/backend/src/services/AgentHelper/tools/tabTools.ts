@@ -129,7 +129,7 @@ export async function reconnectTerminalTab(
 
 async function reconnect(
   before: TerminalRuntimeSnapshot,
-  { terminalService, signal }: ToolExecutionContext,
+  { terminalService, sessionId, signal }: ToolExecutionContext,
 ): Promise<string> {
   const tab = `Terminal tab "${terminalDisplayName(before)}"`;
   const describe = (snapshot: TerminalRuntimeSnapshot, finding: string) =>
@@ -160,6 +160,7 @@ async function reconnect(
   }
   switch (after.runtimeState) {
     case 'ready':
+      terminalService.chatLearnsPlace(before.id, sessionId);
       return describe(
         after,
         'Reconnect succeeded. The existing terminal tab is ready again. ' +

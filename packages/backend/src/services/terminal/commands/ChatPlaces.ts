@@ -14,6 +14,8 @@ export interface ExpectedPlace {
 
 /** Where the last command of each chat has ended in a tab. Its next one runs there, or not at all. */
 export class ChatPlaces {
+  /** Whether the tab is of an earlier run of the program, whose last shell is gone. */
+  isTabRestored = false;
   readonly #getPlace: () => CommandPlace;
   readonly #known = new Map<string, CommandPlace>();
 
@@ -24,8 +26,8 @@ export class ChatPlaces {
   /** Where the chat's next command is meant to run. Of a move it is told only once: then it knows. */
   expect({ id, hasUsedTab }: PlacedChat): ExpectedPlace {
     const now = this.#getPlace();
-    const known = this.#known.get(id) ?? (now.session > 1 && hasUsedTab() ? { ...now, session: 1 } : now);
-    const place = { ...known, sentLines: now.sentLines };
+    const unknown = this.isTabRestored && hasUsedTab() ? { ...now, session: 0 } : now;
+    const place = { ...(this.#known.get(id) ?? unknown), sentLines: now.sentLines };
     const move = findMove(place, now);
     if (!move) return { place };
     this.learn(id, now);

@@ -149,11 +149,12 @@ export class TabCommands {
       if (token) token.dispatchedAtMs = Date.now();
       const isRequested = token && (await this.#windows.request(command, token));
       if (command.ended.aborted) return;
-      if (command.chatId) this.chats.learn(command.chatId);
       if (!isRequested) {
         const onNextPrompt = (exitCode?: number) => this.#reportEnd({ exitCode, offset: this.#ring.offset });
         this.shell.type(command, reader, onNextPrompt);
       }
+      // Wherever it leads, the chat has led it there.
+      if (command.chatId) this.chats.learn(command.chatId);
       if (token) void this.#follow(command, token);
       else this.#unreportedEnds.watch(command, reader);
     } catch (error) {

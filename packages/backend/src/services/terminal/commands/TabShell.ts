@@ -56,8 +56,8 @@ export class TabShell {
   readonly #tab: TabLine;
   /** Whether the tab has a shell or connection now. */
   #hasSession = false;
-  /** How many it has had, also in earlier runs of the program. */
-  sessions = 0;
+  /** How many it has had. */
+  #sessions = 0;
   #startedAtMs = 0;
 
   constructor(
@@ -95,7 +95,7 @@ export class TabShell {
 
   started(): void {
     this.#hasSession = true;
-    this.sessions++;
+    this.#sessions++;
     this.#startedAtMs = performance.now();
     this.state.sessionStarted();
     this.line.sessionStarted();
@@ -148,7 +148,7 @@ export class TabShell {
   get place(): CommandPlace {
     const { backend, record, state } = this.#tab;
     const directory = state.directory ?? backend.getCwd(record.ptyId);
-    return { session: this.sessions, shell: this.#readingShell, directory, sentLines: this.line.sentLines };
+    return { session: this.#sessions, shell: this.#readingShell, directory, sentLines: this.line.sentLines };
   }
 
   get #readingShell(): CommandPlace['shell'] {

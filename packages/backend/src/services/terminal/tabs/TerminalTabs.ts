@@ -96,7 +96,7 @@ export class TerminalTabs {
 
   async #open(
     requested: TerminalConfig,
-    { belongsToRun = false, isRestored, startsLater }: OpenOptions,
+    { belongsToRun = false, isRestored = false, startsLater }: OpenOptions,
   ): Promise<TerminalRecord> {
     const { id, type } = requested;
     const backend = this.#backends.get(type);
@@ -114,7 +114,7 @@ export class TerminalTabs {
 
     const tab = buildTab(config, backend, ptyId, this.#list, this.#events);
     tab.belongsToRun = belongsToRun;
-    if (isRestored) tab.commands.shell.sessions++;
+    tab.commands.chats.isTabRestored = isRestored;
     this.#list.add(tab);
     if (startsLater) this.#sessions.startLater(tab);
     else this.#sessions.attach(tab);

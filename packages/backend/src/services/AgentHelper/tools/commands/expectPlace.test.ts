@@ -4,6 +4,7 @@ import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
+import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { until } from '@tovrel/testing/openShellTab.ts';
 import { runFleetCommand } from '../fleetTools.ts';
@@ -32,6 +33,26 @@ test('a shell that has taken the place of another one runs no command before the
   assert.match(await run(command), /new shell.* stands in \/tmp, .* Nothing was run/);
   assert.equal(terminalService.getCwd(tab.id), '/tmp');
   assert.match(await run(command), /^lost:$/m);
+});
+
+test('a chat knows of no tab that the shell of an earlier run of the program is gone', async (t) => {
+  const config = { type: 'local', id: 'tab', title: 'Local', cols: 80, rows: 24, cwd: '/tmp' } as const;
+  const terminalService = createTerminalService({
+    terminalStateStore: { load: () => [{ id: 'tab', config }], save() {} },
+  });
+  terminalService.setRawEventPublisher(() => {});
+  t.after(() => terminalService.kill('tab'));
+  await terminalService.restorePersistedTerminals();
+  for (const [hasUsedTab, answer] of [
+    [false, /finished/],
+    [true, /new shell.* Nothing was run/],
+    [true, /finished/],
+  ] as const) {
+    const sessionId = String(hasUsedTab);
+    const { context } = createToolContext(terminalService, { sessionId, hasUsedTab: () => hasUsedTab });
+    terminalService.userWritesToChat(sessionId);
+    assert.match(await runCommand({ tabIdOrName: 'Local', command: 'echo "$BUILD"' }, context), answer);
+  }
 });
 
 test('a command runs where the last one of its chat has ended, or not at all', async (t) => {
