@@ -62,6 +62,8 @@ const KINDS: Kinds<{ core: OpenEmulatorInsides; line: LineInsides; renderer: Pla
   },
   line: {
     isWrapped: 'boolean',
+    _combined: 'object',
+    copyCellsFrom: 'function',
     resize: 'function',
     loadCell: 'function',
     getTrimmedLength: 'function',

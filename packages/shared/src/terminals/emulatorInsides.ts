@@ -81,6 +81,9 @@ export interface BufferInsides {
 
 export interface LineInsides {
   isWrapped: boolean;
+  /** Characters of several codes, by their column. */
+  _combined: Record<number, string>;
+  copyCellsFrom(source: LineInsides, from: number, to: number, length: number, isBackwards: boolean): void;
   resize(cols: number): void;
   loadCell<Cell extends StyleInsides>(column: number, cell: Cell): Cell;
   /** Where the text ends. */

@@ -3,6 +3,7 @@ import { boundLinks } from '@tovrel/shared/terminals/boundLinks.ts';
 import { boundRepetitions } from '@tovrel/shared/terminals/boundRepetitions.ts';
 import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
 import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
+import { mendRewrap } from '@tovrel/shared/terminals/mendRewrap.ts';
 import { mendSavedStyle } from '@tovrel/shared/terminals/mendSavedStyle.ts';
 import { separatePrompt } from '@tovrel/shared/terminals/separatePrompt.ts';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
@@ -97,6 +98,7 @@ export function createEmulator(size: TerminalSize): Terminal {
   boundLinks(term);
   boundRepetitions(term);
   mendCornerErase(term);
+  mendRewrap(term);
   mendSavedStyle(term);
   separatePrompt(term);
   mendPlainRenderer(term);

@@ -16,6 +16,16 @@ test('what a full-screen program has left beyond the edge of a narrowed screen i
   assert.deepEqual(screen.lastRows(2), ['yyyy', '']);
 });
 
+test('accents and emoji stay with their letters at each new width', async () => {
+  const screen = new HeadlessScreen({ cols: 30, rows: 12 }, () => {});
+  const line = 'e\u0301_n\u0303_\u26a0\ufe0f_\u2764\ufe0f_\u6f22_'.repeat(8);
+  await show(screen, `${line}\r\n`);
+  for (const cols of [29, 23, 40, 17, 31]) {
+    screen.resize({ cols, rows: 12 });
+    assert.equal(screen.textBetween(0, screen.cursorLine - 1), line, `${cols} columns`);
+  }
+});
+
 test('a sequence that asks for more repetitions than the screen has room for stops nobody', async () => {
   const most = 2 ** 31 - 1;
   const accents = '\u0301'.repeat(10_000);

@@ -4,6 +4,7 @@ import { cutHiddenCells } from '@tovrel/shared/terminals/cutHiddenCells.ts';
 import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
 import { followReversedScreen, REVERSED_SCREEN_MODE } from '@tovrel/shared/terminals/followReversedScreen.ts';
 import { mendCornerErase } from '@tovrel/shared/terminals/mendCornerErase.ts';
+import { mendRewrap } from '@tovrel/shared/terminals/mendRewrap.ts';
 import { mendSavedStyle } from '@tovrel/shared/terminals/mendSavedStyle.ts';
 import { RESTORE_COLORS } from '@tovrel/shared/terminals/restoreColors.ts';
 import { separatePrompt } from '@tovrel/shared/terminals/separatePrompt.ts';
@@ -116,6 +117,7 @@ export class HeadlessScreen implements WaitingScreen, CapturedScreen {
     boundLinks(terminal);
     boundRepetitions(terminal);
     mendCornerErase(terminal);
+    mendRewrap(terminal);
     mendSavedStyle(terminal);
     this.#separatePrompt = separatePrompt(terminal);
     followReversedScreen(terminal, (isReversed) => {
