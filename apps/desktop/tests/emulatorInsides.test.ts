@@ -59,13 +59,17 @@ const KINDS: Kinds<{ core: OpenEmulatorInsides; line: LineInsides; renderer: Pla
     _renderService: { _pausedResizeTask: { set: 'function' } },
     _syncTextArea: 'function',
     _createRenderer: 'function',
+    _characterJoinerService: { getJoinedCharacters: 'function' },
   },
   line: {
+    length: 'number',
     isWrapped: 'boolean',
     _combined: 'object',
     copyCellsFrom: 'function',
     resize: 'function',
     loadCell: 'function',
+    getCodePoint: 'function',
+    translateToString: 'function',
     getTrimmedLength: 'function',
     getNoBgTrimmedLength: 'function',
   },
@@ -109,7 +113,14 @@ async function findKinds({
 }
 
 test('both emulators have every inner member that is used of them', async (t) => {
-  const { _selectionService, _renderService, _syncTextArea, _createRenderer, ...core } = KINDS.core;
+  const {
+    _selectionService,
+    _renderService,
+    _syncTextArea,
+    _createRenderer,
+    _characterJoinerService,
+    ...core
+  } = KINDS.core;
   const kinds = { core, line: KINDS.line };
   const emulator = new xterm.Terminal({ allowProposedApi: true });
   assert.deepEqual(await findKinds({ emulator, output: OUTPUT, kinds }), kinds);

@@ -29,7 +29,7 @@ test('the plain renderer draws reversed text, restored underlines, late fonts an
       }, text),
     );
 
-  const letters = `${'λόγος'.repeat(8)}\uf07c\ue0b0`;
+  const letters = `${'λόγος'.repeat(8)}👨‍👩‍👧\uf07c\ue0b0`;
   await terminal.run(
     String.raw`clear; printf '\e[7mturned\e[m \e[31;7mred\e[m \e[4m\e7\e[m\e8lined\e[m \e[7m\e7\e[m\e8plain\e[m\n%s|\n' ${letters}`,
   );
@@ -41,7 +41,7 @@ test('the plain renderer draws reversed text, restored underlines, late fonts an
   assert.equal((await styleOf('plain')).textDecorationLine, 'none');
 
   const { cols } = await terminal.size();
-  await waitFor('the Greek letters and icons in their columns', async () => {
+  await waitFor('the Greek letters, a family and icons in their columns', async () => {
     const screen = (await terminal.view.locator('.xterm-screen').boundingBox())!;
     const end = await rows.evaluate(
       (element) =>
@@ -49,7 +49,7 @@ test('the plain renderer draws reversed text, restored underlines, late fonts an
           .findLast(({ textContent }) => textContent.endsWith('|'))
           ?.getBoundingClientRect().right ?? 0,
     );
-    return Math.abs(end - screen.x - (43 * screen.width) / cols) < 1;
+    return Math.abs(end - screen.x - (49 * screen.width) / cols) < 1;
   });
 
   await waitFor('the icons of prompts', () =>

@@ -40,6 +40,8 @@ export interface OpenEmulatorInsides extends EmulatorInsides {
   /** Puts the field that takes the keys where the cursor is, as each move of the cursor does. */
   _syncTextArea(): void;
   _createRenderer(): PlainRendererInsides;
+  /** Tells which columns of a line are to be drawn as one: from the first to the one behind the last. */
+  _characterJoinerService: { getJoinedCharacters(row: number): [number, number][] };
 }
 
 /** It draws with elements of the page. */
@@ -80,12 +82,17 @@ export interface BufferInsides {
 }
 
 export interface LineInsides {
+  length: number;
   isWrapped: boolean;
   /** Characters of several codes, by their column. */
   _combined: Record<number, string>;
   copyCellsFrom(source: LineInsides, from: number, to: number, length: number, isBackwards: boolean): void;
   resize(cols: number): void;
   loadCell<Cell extends StyleInsides>(column: number, cell: Cell): Cell;
+  /** The last of several that share a cell. */
+  getCodePoint(column: number): number;
+  /** Puts the column of each unit of the text into `columns`, and that behind the text. */
+  translateToString(isTrimmed: boolean, from: number, to: number, columns: number[]): string;
   /** Where the text ends. */
   getTrimmedLength(): number;
   /** Where the last background ends, if not the text. */

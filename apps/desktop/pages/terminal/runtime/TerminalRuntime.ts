@@ -15,6 +15,7 @@ import { attachTextInput } from './attachTextInput.ts';
 import { blinkCursor } from './blinkCursor.ts';
 import { createEmulator, loadTerminalFont, toEmulatorOptions } from './emulator.ts';
 import { GpuRenderer } from './GpuRenderer.ts';
+import { joinEmoji } from './joinEmoji.ts';
 import type { PooledRuntime } from './LingeringPool.ts';
 import { mendHiddenResize } from './mendHiddenResize.ts';
 import { PasteGate } from './PasteGate.ts';
@@ -143,6 +144,7 @@ export class TerminalRuntime implements PooledRuntime {
     if (!this.term.element) {
       this.term.open(this.#mountEl);
       mendHiddenResize(this.term);
+      joinEmoji(this.term);
       claimKeys(this.term.textarea!);
     }
     this.#gpu.engage();
