@@ -1,15 +1,17 @@
 import assert from 'node:assert/strict';
-import { spawn, spawnSync } from 'node:child_process';
+import { execFile, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, rmdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readlinkSync, rmdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { promisify } from 'node:util';
 import { DesktopHome } from '@tovrel/testing/desktop/DesktopHome.ts';
 import { HOST_MAIN, HostProcess } from '@tovrel/testing/desktop/HostProcess.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { requireDisplay, VirtualDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { HOST_FLAGS } from '@tovrel/testing/hostFlags.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { processesNaming } from '@tovrel/testing/livingProcesses.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 
@@ -101,5 +103,17 @@ test('where a crashed session has left a Wayland socket that nobody answers, bot
   assert.ok(existsSync(socket));
 
   const desktop = await startDesktop(t, { display: true, env: { WAYLAND_DISPLAY: socket } });
+  await desktop.openWindow();
+});
+
+test('a window opens also after the system has deleted the temporary files that nobody uses', {
+  skip: lacks('systemd-tmpfiles'),
+}, async (t) => {
+  const desktop = await startDesktop(t, { display: true });
+  const { home } = desktop;
+  const folder = dirname(readlinkSync(join(home.userDataDir, 'browser/SingletonSocket')));
+  // In place of days.
+  home.write('cleaning.conf', `e ${folder} - - - 1us`);
+  await promisify(execFile)('systemd-tmpfiles', ['--clean', join(home.userDataDir, 'cleaning.conf')]);
   await desktop.openWindow();
 });

@@ -5,6 +5,7 @@ import type { WindowOptions } from '../DesktopShell.ts';
 import { Browser } from './Browser.ts';
 import type { DevToolsPipe } from './DevToolsPipe.ts';
 import { profileDirOf } from './findBrowsers.ts';
+import { keepSocket } from './keepSocket.ts';
 import { PAGE_HOST, PAGE_ORIGIN, type PageServer } from './PageServer.ts';
 import { FORBIDS_DEBUGGING, PolicyError } from './PolicyError.ts';
 import type { WindowTargets } from './WindowTargets.ts';
@@ -70,6 +71,7 @@ async function open(
       targets.watch(pipe),
     ]);
     await requireAccess(program, pipe, targetId);
+    await keepSocket(profileDir);
     return { browser, targetId };
   } catch (error) {
     await browser.close();
