@@ -8,11 +8,15 @@ interface TargetInfo {
   targetId: string;
   type: string;
   url: string;
+  /** The window whose page has opened it. */
+  openerId?: string;
 }
 
 /** Tells the windows that the host has asked for from those that the browser opens by itself, and closes the latter. */
 export class WindowTargets {
   readonly destroyed = new Listeners<[targetId: string]>();
+  /** Tells on what address another program, or the system, has made the browser open a window. */
+  readonly handedIn = new Listeners<[url: string]>();
   readonly #expected = new Map<string, (targetId: string) => void>();
   readonly #judged = new Set<string>();
 
@@ -27,16 +31,17 @@ export class WindowTargets {
   }
 
   async watch(pipe: DevToolsPipe): Promise<void> {
-    const judge = ({ targetInfo: { targetId, type, url } }: { targetInfo: TargetInfo }) => {
+    const judge = ({ targetInfo: { targetId, type, url, openerId } }: { targetInfo: TargetInfo }) => {
       if (type !== 'page' || this.#judged.has(targetId) || url.startsWith('devtools:')) return;
       // It has not said yet where it is going.
       if (url === '' || (url === 'about:blank' && this.#expected.size > 0)) return;
       this.#judged.add(targetId);
       const deliver = this.#expected.get(url);
       this.#expected.delete(url);
-      if (deliver) deliver(targetId);
+      if (deliver) return deliver(targetId);
       // It may have closed by itself meanwhile.
-      else pipe.call('Target.closeTarget', { targetId }).catch(() => {});
+      pipe.call('Target.closeTarget', { targetId }).catch(() => {});
+      if (!openerId) this.handedIn.notify(url);
     };
     pipe.on('Target.targetCreated', judge);
     pipe.on('Target.targetInfoChanged', judge);

@@ -6,6 +6,7 @@ import { Browser } from './Browser.ts';
 import type { DevToolsPipe } from './DevToolsPipe.ts';
 import { profileDirOf } from './findBrowsers.ts';
 import { keepSocket } from './keepSocket.ts';
+import { leaveToUsersBrowser } from './leaveToUsersBrowser.ts';
 import { PAGE_HOST, PAGE_ORIGIN, type PageServer } from './PageServer.ts';
 import { FORBIDS_DEBUGGING, PolicyError } from './PolicyError.ts';
 import type { WindowTargets } from './WindowTargets.ts';
@@ -72,6 +73,12 @@ async function open(
     ]);
     await requireAccess(program, pipe, targetId);
     await keepSocket(profileDir);
+    // To a Mac our browser and the user's own are one application, and it gives ours what is meant for theirs.
+    if (process.platform === 'darwin') {
+      targets.handedIn.add((address) =>
+        log.inBackground("Opening the user's browser", leaveToUsersBrowser(program, address)),
+      );
+    }
     return { browser, targetId };
   } catch (error) {
     await browser.close();
