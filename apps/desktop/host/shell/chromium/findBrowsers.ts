@@ -33,7 +33,9 @@ export function findBrowsers({ env, platform } = process): string[] {
 
 function listInstalled(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[][] {
   if (platform === 'darwin')
-    return MAC_APPLICATIONS.map((name) => [`/Applications/${name}.app/Contents/MacOS/${name}`]);
+    return MAC_APPLICATIONS.map((name) =>
+      ['/', homedir()].map((folder) => join(folder, `Applications/${name}.app/Contents/MacOS/${name}`)),
+    );
   if (platform !== 'win32') return COMMANDS;
   const folders = [env.LOCALAPPDATA, env.ProgramFiles, env['ProgramFiles(x86)']].flatMap(
     (folder) => folder ?? [],
