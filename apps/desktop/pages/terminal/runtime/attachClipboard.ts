@@ -3,6 +3,7 @@ import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { Terminal } from '@xterm/xterm';
 import { meantKey } from '../../shell/meantKey.ts';
+import { isMacPlatform } from '../../shell/state/platform.ts';
 
 const log = logger('Terminal');
 
@@ -14,6 +15,18 @@ interface ClipboardTarget {
   paste: (text: string) => void;
   onSelectionChange(text: string): void;
   onRename(): void;
+}
+
+/** Whether a program in the terminal has taken the mouse. */
+const hasMouse = (term: Terminal) => term.modes.mouseTrackingMode !== 'none';
+
+/**
+ * Option does on a Mac what Shift does elsewhere: it keeps the mouse from a program. In a shell, where there is nothing to
+ * be kept, it marks columns and moves the cursor to what is clicked.
+ */
+function setOptionKey(term: Terminal): void {
+  term.options.macOptionClickForcesSelection = hasMouse(term);
+  term.options.altClickMovesCursor = !hasMouse(term);
 }
 
 /** Copy on select and by keys, paste, the right button and its menu. */
@@ -69,6 +82,7 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
   const handleMouseDown = () => {
     // One that is not open yet can already be pressed.
     if (term.element) insidesOf(term)._selectionService._oldSelectionStart = undefined;
+    if (isMacPlatform()) setOptionKey(term);
   };
   // Ctrl+C is the shell's, and the browser knows no other key for it.
   const handleKeyDown = (event: KeyboardEvent) => {
@@ -84,9 +98,10 @@ export function attachClipboard(target: ClipboardTarget, signal: AbortSignal): v
   };
   /**
    * A program that has the mouse gets the click, and may paste by itself or open a menu that would take a paste for
-   * keys. Shift keeps the mouse here.
+   * keys. Shift keeps the mouse here, and on a Mac Option.
    */
-  const isForProgram = ({ shiftKey }: MouseEvent) => term.modes.mouseTrackingMode !== 'none' && !shiftKey;
+  const isForProgram = ({ shiftKey, altKey }: MouseEvent) =>
+    hasMouse(term) && !(isMacPlatform() ? altKey : shiftKey);
   // On Linux the browser pastes when the middle button is let go.
   const handleMouseUp = (event: MouseEvent) => {
     isMiddleClick = event.button === 1;

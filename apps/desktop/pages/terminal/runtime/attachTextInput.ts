@@ -2,7 +2,7 @@ import { insidesOf } from '@tovrel/shared/terminals/emulatorInsides.ts';
 import type { Terminal } from '@xterm/xterm';
 import { isNativeImeKeyEvent } from '../../shell/kit/imeComposition.ts';
 import { isForEarlierPlace } from '../../shell/kit/settleKeys.ts';
-import { currentPlatform } from '../../shell/state/platform.ts';
+import { currentPlatform, isMacPlatform } from '../../shell/state/platform.ts';
 
 /** Such as Enter, F1 and ArrowUp; all other keys say their text, which can be longer than a letter. */
 const KEY_NAME = /^[A-Z][A-Za-z0-9]/;
@@ -29,16 +29,27 @@ export function attachTextInput(term: Terminal, mountEl: HTMLElement, signal: Ab
     for (const name of names) mountEl.addEventListener(name, handle, { capture: true, signal });
   };
 
+  /** The key that was pressed last, and what it has typed. */
+  let pressed = { key: '', text: '' };
+
   listen(['keydown'], (event) => {
-    const isForDialog = event.key === 'Enter' && isForEarlierPlace(event);
-    if (isForDialog) event.preventDefault();
+    const { key, repeat } = event;
+    const isForDialog = key === 'Enter' && isForEarlierPlace(event);
+    if (!repeat) pressed = { key, text: '' };
+    // For a held letter a Mac offers accents, and tells of no more text. With those switched off it does.
+    const isHeldText = repeat && isMacPlatform() && key === pressed.key && !isNativeImeKeyEvent(event);
+    const heldText = isHeldText ? pressed.text : '';
+    if (isForDialog || heldText) event.preventDefault();
     if (isForDialog || isForText(event)) event.stopPropagation();
+    if (heldText) term.input(heldText);
   });
   listen(['keypress', 'input', 'compositionupdate'], (event) => event.stopPropagation());
   listen(['beforeinput'], (event) => {
     if (event.inputType !== 'insertText') return;
     event.preventDefault();
-    if (event.data) term.input(event.data);
+    if (!event.data) return;
+    pressed.text = event.data;
+    term.input(event.data);
   });
   // What is being composed shows in the field itself, at the cursor.
   listen(['compositionstart'], (event) => {

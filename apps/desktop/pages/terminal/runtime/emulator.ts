@@ -8,6 +8,7 @@ import { mendSavedStyle } from '@tovrel/shared/terminals/mendSavedStyle.ts';
 import { separatePrompt } from '@tovrel/shared/terminals/separatePrompt.ts';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { type ITerminalOptions, Terminal } from '@xterm/xterm';
+import { isMacPlatform } from '../../shell/state/platform.ts';
 import { mendPlainRenderer } from './mendPlainRenderer.ts';
 import { resolveTerminalSize, type TerminalSize } from './terminalSize.ts';
 
@@ -53,9 +54,17 @@ const SCROLLS: Partial<Record<string, (term: Terminal) => void>> = {
   End: (term) => term.scrollToBottom(),
 };
 
+/** With Option, as a Mac's own terminal sends them: its zsh goes by words with no others, and writes them into the line. */
+const WORD_KEYS: Partial<Record<string, string>> = { ArrowLeft: '\x1bb', ArrowRight: '\x1bf' };
+
 function handleKeys(term: Terminal): void {
   term.attachCustomKeyEventHandler(({ type, key, ctrlKey, shiftKey, altKey, metaKey }) => {
-    if (type !== 'keydown' || !ctrlKey || altKey || metaKey) return true;
+    if (type !== 'keydown' || ctrlKey === altKey || metaKey) return true;
+    if (altKey) {
+      const wordKey = isMacPlatform() && !shiftKey && WORD_KEYS[key];
+      if (wordKey) term.input(wordKey);
+      return !wordKey;
+    }
     // The emulator sends nothing for Ctrl+/, which undoes in shells and editors.
     if (key === '/') term.input(UNDO);
     // A program that fills the screen has its own use for them, and a shell's line would get letters.
@@ -88,6 +97,8 @@ export function createEmulator(size: TerminalSize): Terminal {
     // Programs choose pairs such as white on blue, which many schemes make the same.
     minimumContrastRatio: 3,
     overviewRuler: { width: RULER_WIDTH },
+    // On a Mac it would, and the word would take the place of what is to be pasted.
+    rightClickSelectsWord: false,
     // It would describe every byte of a binary file that it dislikes.
     logLevel: 'off',
   });
