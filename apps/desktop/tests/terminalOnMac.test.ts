@@ -52,6 +52,16 @@ test('keys and clicks do in a terminal on a Mac what its users are used to', asy
   await keyboard.press('Enter');
   await terminal.shows(/^jjjj，，，$/m);
 
+  // The browser fills the screen, unless a view or the bridge takes the key.
+  const isLeft = await page.evaluateHandle(() => {
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    const judge = (event: KeyboardEvent) =>
+      event.key === 'f' && setTimeout(() => resolve(!event.defaultPrevented));
+    addEventListener('keydown', judge, { capture: true });
+    return { promise };
+  });
+  await keyboard.press('Control+Meta+f');
+  assert.ok(await isLeft.evaluate(({ promise }) => promise));
   await keyboard.press('Control+c');
 
   // A program that has the mouse, and the screen.

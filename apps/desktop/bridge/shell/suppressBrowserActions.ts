@@ -20,7 +20,8 @@ function isBrowserShortcut(
   // Its list of processes, in which one click ends a window's.
   if (key === 'Escape') return shiftKey;
   if (altKey) return !isMac && !ctrlKey && ['ArrowLeft', 'ArrowRight', 'Home'].includes(key);
-  if (!(isMac ? metaKey : ctrlKey)) return false;
+  // With both a Mac fills the screen.
+  if (!(isMac ? metaKey && !ctrlKey : ctrlKey)) return false;
   if (key === 'F4' || (shiftKey && key === 'Delete')) return true;
   // On a keyboard without Latin letters the browser goes by the key's place.
   const letter = (/^[a-z]$/i.exec(key) ?? /(?<=^Key)[A-Z]$/.exec(code))?.[0].toLowerCase();

@@ -40,17 +40,18 @@ test('stepping goes round, and starts at an end from outside', () => {
   assert.equal(cycleSearchIndex(0, 0, 'next'), -1);
 });
 
-test('the find shortcut takes Caps Lock, but neither Shift nor Alt', () => {
+test('the find shortcut takes Caps Lock, but neither Shift nor Alt, nor Ctrl and Cmd together', () => {
   const press = { key: 'F', ctrlKey: true, metaKey: false, altKey: false, shiftKey: false };
   const changes = [
     {},
     { ctrlKey: false, metaKey: true },
+    { metaKey: true },
     { shiftKey: true },
     { altKey: true },
     { ctrlKey: false },
   ];
   assert.deepEqual(
     changes.map((change) => isFindShortcutEvent({ ...press, ...change })),
-    [true, true, false, false, false],
+    [true, true, false, false, false, false],
   );
 });

@@ -66,7 +66,7 @@ export function cycleSearchIndex(current: number, total: number, direction: Sear
   return (current + (direction === 'next' ? 1 : total - 1)) % total;
 }
 
-/** Cmd+F and Ctrl+F, both on every system. */
+/** Cmd+F and Ctrl+F, both on every system. With both a Mac fills the screen. */
 export function isFindShortcutEvent(event: KeyPress): boolean {
-  return (event.metaKey || event.ctrlKey) && !event.altKey && !event.shiftKey && meantKey(event) === 'f';
+  return event.metaKey !== event.ctrlKey && !event.altKey && !event.shiftKey && meantKey(event) === 'f';
 }
