@@ -64,6 +64,13 @@ test('keys and clicks do in a terminal on a Mac what its users are used to', asy
   assert.ok(await isLeft.evaluate(({ promise }) => promise));
   await keyboard.press('Control+c');
 
+  // This machine's `stty` is not the one that comes with a Mac, but one that its users may have first in their path.
+  await terminal.run('clear; sleep 1000');
+  await page.evaluate((id) => korvash.terminal.write(id, 'echo pasted\r'.repeat(4000)), terminal.id);
+  await keyboard.press('Control+c');
+  await terminal.run('echo "ended: $?"');
+  await terminal.shows(/^ended: 130$/m);
+
   // A program that has the mouse, and the screen.
   await terminal.run(String.raw`printf '\033[?1049h\033[?1000h\033[?1006hprogram\n'; cat > /dev/null`);
   await terminal.shows(/^program$/m);

@@ -17,8 +17,8 @@ export const isSignalKey = (input: string) => input in SIGNAL_KEYS;
 
 /** Whether the line itself acts on the key now. For programs such as editors and `ssh` it is a key like any other. */
 export async function makesSignal(devicePath: string, key: string): Promise<boolean> {
-  const device = process.platform === 'linux' ? '-F' : '-f';
-  const { stdout } = await promisify(execFile)('stty', [device, devicePath, '-a'], {
+  // As its input, since the option that names a device differs, and a Mac may have either `stty` first in its path.
+  const { stdout } = await promisify(execFile)('sh', ['-c', 'exec stty -a <"$1"', 'sh', devicePath], {
     env: localEnvironment(),
     timeout: ANSWER_LIMIT_MS,
   });
