@@ -21,6 +21,14 @@ const SHORT_SEQUENCE = /\x1b(?:[()][\dA-B]|[c=>78DEHM]|\[[>=!][\d;]*[a-z])/g;
  */
 export const SECOND_PROMPT = '> ';
 
+/** mksh shows a line in one row: of a longer one the end, with a mark behind it. */
+const END_MARK = /[<>*]$/;
+/** An output may repeat a few of the letters. */
+const SHORTEST_END = 20;
+
+/** How small line editors may show a letter that they do not know. */
+const ESCAPED_LETTER = /\\U\+[\dA-F]+|(?:\\x[\dA-F]{2})+/g;
+
 export interface CommandOutput {
   output: string;
   captureStatus: CommandCaptureStatus;
@@ -72,11 +80,12 @@ export function stripEchoedCommand(output: string, command: string): string {
   const found = counts.reduce((sum, count) => sum + count, 0);
   const isWhole = counts.length === 0 || counts.length === typedLines.length;
   const echoed = isWhole ? found : findLastEcho(lines, found, typedLines.at(-1)!);
-  const rest = lines.slice(echoed).join('\n').trimEnd();
+  const rest = lines.slice(echoed).join('\n');
   const prompts = counts.length - 1 + countPrompts(typedLines.slice(1, counts.length));
   const latePrompts = prompts - countPrompts(lines.slice(counts[0], echoed));
   const shownLate = SECOND_PROMPT.repeat(Math.max(0, latePrompts));
-  return rest.startsWith(shownLate) ? rest.slice(shownLate.length) : rest;
+  // Of the last one the screen may have kept no blank.
+  return (`${rest} `.startsWith(shownLate) ? rest.slice(shownLate.length) : rest).trimEnd();
 }
 
 /**
@@ -108,6 +117,12 @@ function countPrompts(lines: readonly string[]): number {
   return lines.join('\n').split(SECOND_PROMPT).length - 1;
 }
 
+/** Whether a row shows no more of a typed line than its end. */
+export function showsEnd(row: string, typed: string): boolean {
+  const end = comparable(row).replace(END_MARK, '');
+  return end.length > SHORTEST_END && comparable(typed).endsWith(end);
+}
+
 /**
  * How many lines from `first` on show a typed one. Small line editors break it themselves at the screen's edge and may
  * show a question mark for a letter; fish indents it anew.
@@ -117,6 +132,7 @@ function countEchoLines(lines: readonly string[], first: number, line: string): 
   const typed = comparable(line.trimStart());
   let shown = comparable(lines[first] ?? '');
   const firstLength = shown.length;
+  if (showsEnd(lines[first]!, line)) return 1;
   let next = first + 1;
   for (; !shown.includes(typed); next++) {
     if (next === lines.length || shown.length >= firstLength + typed.length) return 0;
@@ -129,5 +145,6 @@ function comparable(text: string): string {
   return text
     .replaceAll(SECOND_PROMPT, '')
     .replace(/\s/g, '')
+    .replace(ESCAPED_LETTER, '?')
     .replace(/\P{ASCII}/gu, '?');
 }

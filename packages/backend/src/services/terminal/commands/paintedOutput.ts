@@ -3,6 +3,7 @@ import {
   type CommandOutput,
   findEcho,
   SECOND_PROMPT,
+  showsEnd,
   stripEchoedCommand,
   wholeOutput,
 } from './commandOutput.ts';
@@ -22,7 +23,7 @@ export function readPaintedOutput(
   // Somebody may have begun to type behind the prompt.
   const end = findPrompt(last, prompt)?.start ?? last.lastIndexOf(prompt);
   const shown = [...above, end < 0 ? last : last.slice(0, end)];
-  const first = above.findLastIndex((line) => line.startsWith(prompt.trimEnd()));
+  const first = above.findLastIndex((line) => line.startsWith(prompt.trimEnd()) || showsEnd(line, typed[0]!));
   // The beginning of a long command may have scrolled by as well.
   const left = first < 0 ? typed.findIndex((_, index) => index > 0 && isAtTop(typed.slice(index))) : 0;
   const below = [...typed.slice(0, Math.max(0, left)), ...shown.slice(Math.max(0, first))];
