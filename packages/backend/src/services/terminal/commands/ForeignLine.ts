@@ -9,7 +9,9 @@ import { CHOOSER, READER_LIMIT_MS, type ShellActivity } from '../shellActivity.t
 import type { LineReader } from './LineReader.ts';
 import { BegunLineStands, CUT_LINE, refuseBusy, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
-import { type TypedCommand, typeCommand, typeForCsh, typeForPowerShell } from './typedCommand.ts';
+import { type TypedCommand, typeCommand, typeForPowerShell } from './typedCommand.ts';
+import { typeForCsh } from './typeForCsh.ts';
+import { typeForFish } from './typeForFish.ts';
 
 /** How long a command waits for a prompt that may never come. */
 const DOUBTFUL_PROMPT_LIMIT_MS = 500;
@@ -24,9 +26,30 @@ const MAX_LOST_LETTERS = 10;
 /** How long after its prompt a shell may say that it edits a line. */
 const LINE_EDITOR_MS = 500;
 
-/** Programs that read the language of `sh`. */
-const SH_NAME = /^(?:(?:r?ba|da|z|m?k|ya|a)?sh|ksh93)$/;
-const CSH_NAME = /^t?csh$/;
+type Language = 'sh' | 'zsh' | 'csh' | 'maybe csh' | 'fish';
+
+/** By the names of their programs. */
+const LANGUAGES: readonly [RegExp, Language][] = [
+  [/^(?:(?:r?ba|da|m?k|ya|a)?sh|ksh93)$/, 'sh'],
+  [/^zsh$/, 'zsh'],
+  [/^t?csh$/, 'csh'],
+  [/^fish$/, 'fish'],
+];
+/**
+ * What they send before each prompt, whatever that is. fish sets a colour that it ends at once, or says that it takes clicks. zsh
+ * ends all attributes and clears what stands below. Of both a multiplexer hands on no more than how they end a line of output.
+ */
+const SIGNS: readonly [RegExp, Language][] = [
+  [/\x1b\[30m\x1b\(B\x1b\[m|\x1b\]133;A;click_events|⏎\x1b\[K/, 'fish'],
+  [/\x1b\[2[37]m\x1b\[24m\x1b\[J| {20} ?\x1b\[[\d;]*[HJ]/, 'zsh'],
+];
+/** What they send when a line runs. */
+const LINE_RUNS = '\x1b[?2004l';
+/** The end of the output, in which they are looked for. */
+const SIGNS_LENGTH = 50_000;
+/** By default tmux names in its bar what runs in the pane: "[0] 0:zsh*". */
+const NAME_IN_BAR = /\d:(?:\S*\/)?([\w-]+)\*/;
+
 /** By these, shells ask for a value with their own line editor. */
 const ASKING_COMMAND = /\b(?:read|vared)\b/;
 
@@ -43,7 +66,7 @@ export class ForeignLine {
   /** Whether the last one went to a prompt. */
   #wasAtPrompt = false;
   /** In whose form the command may be typed; others get it as it is. */
-  #language: 'sh' | 'csh' | undefined;
+  #language: Language | undefined;
   #lineTakenBack = Promise.resolve();
   /** Whether the line editor has taken all lines that were sent to it. */
   #isLineTaken = true;
@@ -60,18 +83,29 @@ export class ForeignLine {
    * The prompt "core1# " may be that of a router or of zsh, which the machine can tell where it is the tab's own. Fails where
    * it tells that no shell and no interpreter reads the line.
    */
-  async #findLanguage(): Promise<'sh' | 'csh' | undefined> {
+  async #findLanguage(): Promise<Language | undefined> {
     const { state, backend, record, screen, line } = this.#tab;
     const prompt = line.learnPrompt() ? line.knownPrompt : screen.textBeforeCursor;
     if (SH_PROMPT.test(prompt)) return 'sh';
     // A device may end its session when it is asked.
-    if (!state.hasPrompted && backend.isPosixShell?.(record.ptyId) === undefined) return undefined;
+    if (!state.hasPrompted && backend.isPosixShell?.(record.ptyId) === undefined)
+      return this.#languageBySigns;
     const activity = await backend.getActivity?.(record.ptyId, READER_LIMIT_MS).catch(() => undefined);
     if (activity && this.#isReadByProgram(activity)) throw refuseBusy(this.#tab);
-    const shell = activity?.shell;
-    if (shell) return SH_NAME.test(shell) ? 'sh' : CSH_NAME.test(shell) ? 'csh' : undefined;
+    if (activity?.shell) return find(LANGUAGES, activity.shell);
     const isSh = state.language === 'sh' && SH_PROMPT_END.test(prompt) && !FISH_ROOT_PROMPT.test(prompt);
-    return isSh ? 'sh' : undefined;
+    return this.#languageBySigns ?? (isSh ? 'sh' : undefined);
+  }
+
+  get #languageBySigns(): Language | undefined {
+    const { ring, screen } = this.#tab;
+    if (!screen.isEditingLine) return undefined;
+    const output = ring
+      .contentFrom(ring.offset - SIGNS_LENGTH)
+      .split(LINE_RUNS)
+      .at(-1)!;
+    const inBar = screen.isAlternate ? NAME_IN_BAR.exec(screen.lastRows(1)[0]!)?.[1] : undefined;
+    return find(SIGNS, output) ?? find(LANGUAGES, inBar ?? '');
   }
 
   #isReadByProgram({ hasKeys, shell, reader = '' }: ShellActivity): boolean {
@@ -200,14 +234,23 @@ export class ForeignLine {
     this.#tab.write(`${command.followsInterrupt ? ' ' : ''}${keys}\r`);
   }
 
+  /** What was taken for another shell has refused the command as csh does. */
+  typeForCsh(command: TrackedCommand): void {
+    this.#language = 'maybe csh';
+    this.type(command, 'plain reader', () => {});
+  }
+
   #typed(command: string): TypedCommand {
     const { screen, line } = this.#tab;
+    const takesPaste = screen.isEditingLine;
     if (POWERSHELL_PROMPT.test(screen.lineBeforeCursor)) return typeForPowerShell(command);
-    if (this.#language === 'csh') return typeForCsh(command);
+    if (this.#language === 'fish') return typeForFish(command, takesPaste);
+    if (this.#language === 'csh') return typeForCsh(command, true);
+    if (this.#language === 'maybe csh') return typeForCsh(command, false);
     return typeCommand(command, {
-      takesPaste: screen.isEditingLine,
-      isPosixShell: this.#language === 'sh',
-      isShellPrompt: line.isAtBashPrompt,
+      takesPaste,
+      isPosixShell: this.#language !== undefined,
+      isShellPrompt: line.isAtBashPrompt || this.#language === 'zsh',
     });
   }
 
@@ -226,6 +269,10 @@ export class ForeignLine {
     if (height >= screen.rows) this.#tab.write(DRAW_ANEW);
     this.#lineTakenBack = screen.until(isTakenBack, EXPECTED_PROMPT_LIMIT_MS);
   }
+}
+
+function find(languages: readonly [RegExp, Language][], text: string): Language | undefined {
+  return languages.find(([pattern]) => pattern.test(text))?.[1];
 }
 
 function promptLimitMs(isExpected: boolean): number {

@@ -8,6 +8,7 @@ import { findPrompt, SHORT_PROMPT_LENGTH } from './findPrompt.ts';
 import type { LineReader } from './LineReader.ts';
 import type { TabShell } from './TabShell.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
+import { isRefusedByCsh, noteShWithinCsh } from './typeForCsh.ts';
 
 /** How long the prompt must stand behind a command before it counts as the end of that. */
 const PROMPT_QUIET_MS = 250;
@@ -21,6 +22,9 @@ const SILENT_PROMPT_MS = 3000;
 
 /** How long a shell may take to prompt after Ctrl-C. */
 const INTERRUPT_MS = 800;
+
+/** Those for the further lines of a command, which may stand before the prompt where the terminal has echoed them earlier. */
+const SECOND_PROMPTS = /^(?:> )+/;
 
 /** How long fish must have left a command on its line that it takes for the beginning of a longer one. */
 const HELD_LINE_MS = 1500;
@@ -113,7 +117,7 @@ export class UnreportedEnds {
 
   #endIfPrompting(command: TrackedCommand, prompt: TypedPrompt, quietMs: number): void {
     const { wireCommand } = command.task;
-    if (quietMs > HELD_LINE_MS && this.#isHeld(command, prompt)) {
+    if (quietMs > HELD_LINE_MS && this.#isHeld(command)) {
       const isBlock = SH_BLOCK_END.test(command.task.command);
       this.#finish(command, wholeOutput(isBlock ? FOREIGN_BLOCK : OPEN_COMMAND));
       this.#shell.foreign.takeBack(wireCommand, prompt.text);
@@ -200,12 +204,17 @@ export class UnreportedEnds {
     let lines = 1;
     for (; column < 0; column += columns) lines++;
     command.promptShown(lines, column, found !== undefined && !found.isUnsure);
-    this.#finishAwaited(command);
+    if (isRefusedByCsh(command)) {
+      this.#shell.foreign.typeForCsh(command);
+      this.watch(command, 'plain reader');
+    } else this.#finishAwaited(command);
   }
 
   #finishAwaited(command: TrackedCommand): void {
     this.#shell.line.isAwaited = true;
-    this.#finish(command);
+    const note = noteShWithinCsh(command);
+    const result = note ? command.readOutput() : undefined;
+    this.#finish(command, result && { ...result, output: `${result.output}\n${note}`.trimStart() });
   }
 
   /** Somebody is about to type. At a prompt that is not for the command any more, and hides that it has ended. */
@@ -215,9 +224,9 @@ export class UnreportedEnds {
   }
 
   /** Whether the line editor goes on below the command, of which the next one would become a part. */
-  #isHeld({ isAccepted }: TrackedCommand, prompt: TypedPrompt): boolean {
+  #isHeld({ isAccepted, typedLine }: TrackedCommand): boolean {
     const { isAlternate, cursorLine } = this.#screen;
-    return this.#shell.line.isBelowPrompt && !isAlternate && !isAccepted && cursorLine > prompt.line;
+    return this.#shell.line.isBelowPrompt && !isAlternate && !isAccepted && cursorLine > typedLine;
   }
 
   /**
@@ -268,5 +277,5 @@ function wordsOf(line = ''): string {
 /** Whether a line ends in the prompt seen before, perhaps for another directory. */
 function isSamePrompt(before: string, now: string): boolean {
   const isShort = before.length <= SHORT_PROMPT_LENGTH;
-  return isShort ? now === before : findPrompt(now, before) !== undefined;
+  return isShort ? now.replace(SECOND_PROMPTS, '') === before : findPrompt(now, before) !== undefined;
 }

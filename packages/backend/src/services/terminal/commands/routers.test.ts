@@ -71,8 +71,8 @@ for (const [way, reach] of Object.entries(WAYS)) {
     const run = async (command: string) => (await service.runCommandAndWait('tab', command)).stdoutDelta;
 
     assert.equal(await run('show running-config'), router.runningConfig().replaceAll('\r', '').trim());
-    await run("configure\ninterface lo\ndescription Joe's uplink\nend");
-    assert.match(router.runningConfig(), /^ description Joe's uplink$/m);
+    await run("configure\ninterface lo\ndescription Joe's uplink # 3 !!\nend");
+    assert.match(router.runningConfig(), /^ description Joe's uplink # 3 !!$/m);
     assert.match(await run('show interface | include (Flags|Link) '), /Link ups/);
     assert.match(await run('show clock | nonsense'), /^% Unknown/);
   });

@@ -1,4 +1,5 @@
 import { parse } from 'unbash';
+import { withoutComments } from '../../../command-lines/withoutComments.ts';
 import { quotePosixWord } from '../../../util/text/quotePosixWord.ts';
 import { recallsHistory } from '../../../util/text/recallsHistory.ts';
 
@@ -10,8 +11,11 @@ const LONGEST_TYPED = 32;
  * 1023 bytes, the terminal of Linux 4095. The shell would run what is left.
  */
 const LONGEST_LINE_BYTES = 1000;
-/** Lines that stay shorter than that even when each letter takes four bytes. */
-const SHORT_LINES = /(?:[^\n]{0,240}\n)*[^\n]{1,240}/gu;
+/** Its lines, or what of one stays shorter than that even when each letter takes four bytes. */
+const SHORT_PIECES = /[^\n]{0,239}\n|[^\n]{1,240}/gu;
+
+/** How a command begins that stands on one line, whatever it holds. */
+export const ONE_LINE_BEGIN = `'eval' "$('printf' `;
 
 /** A group of nothing but comments is a syntax error. */
 const HOLDS_CODE = /^[ \t]*[^#\s]/m;
@@ -29,7 +33,7 @@ export interface TypedCommand {
  * which the shell shows where its prompt ends.
  */
 export function writtenCommand(command: string, promptWidth: number): string {
-  const lines = trimLineEnds(command);
+  const lines = closeLastLine(trimLineEnds(command));
   const isLine =
     !/[\x00-\x1f\x7f]/.test(lines) && HOLDS_CODE.test(lines) && !recallsHistory(lines) && isWhole(lines);
   return `${promptWidth}${isLine ? ',' : ';'}${withoutKeys(isLine ? lines : asGroup(lines))}~`;
@@ -37,7 +41,7 @@ export function writtenCommand(command: string, promptWidth: number): string {
 
 /** The same for fish, which takes several lines at once. */
 export function writtenForFish(command: string): string {
-  return `${withoutKeys(trimLineEnds(command))}\0`;
+  return `${withoutKeys(closeLastLine(trimLineEnds(command)))}\0`;
 }
 
 /** The same for PowerShell, in letters that every console hands on. */
@@ -54,18 +58,20 @@ export function typeForPowerShell(command: string): TypedCommand {
   return { wireCommand: keys, keys };
 }
 
-/** For csh, which would run several lines one by one, recall lines in quotes, and complete a word at a tab. */
-export function typeForCsh(command: string): TypedCommand {
-  const lines = trimLineEnds(command);
-  if (!/[\t\n!]/.test(lines)) return { wireCommand: lines, keys: lines };
-  const wireCommand = `eval ${quotePosixWord(lines).replace(/[\n!]/g, '\\$&')}`;
-  return { wireCommand, keys: wireCommand.replaceAll('\t', '\x16\t') };
-}
-
 const asBase64 = (text: string) => Buffer.from(text).toString('base64');
 
-function trimLineEnds(command: string): string {
+export function trimLineEnds(command: string): string {
   return command.replaceAll('\r\n', '\n').replace(/\n+$/, '');
+}
+
+/** Behind a backslash at the end a shell would wait for more, or take it for a name. */
+export function closeLastLine(lines: string): string {
+  return lines.replace(/(?<!\\)((?:\\\\)*)\\$/, '$1');
+}
+
+/** What of a script is typed into a shell: no comments, which an interactive zsh or csh takes for arguments. */
+export function trimScript(command: string): string {
+  return closeLastLine(trimLineEnds(withoutComments(trimLineEnds(command)))) || ':';
 }
 
 /** As `printf %b` reads it. */
@@ -90,11 +96,14 @@ export function typeCommand(
   command: string,
   { takesPaste, isPosixShell, isShellPrompt }: Typing,
 ): TypedCommand {
-  const lines = trimLineEnds(command);
+  const lines = isPosixShell ? trimScript(command) : trimLineEnds(command);
   // A paste may also be meant for an interpreter, which would not understand the braces.
   const isGroup = isPosixShell && (isShellPrompt || !takesPaste) && lines.includes('\n');
   const script = isGroup ? asGroup(lines) : lines;
-  const text = isPosixShell ? asInScript(script, takesPaste, script !== lines) : script;
+  return asKeys(isPosixShell ? asInScript(script, takesPaste, script !== lines) : script, takesPaste);
+}
+
+export function asKeys(text: string, takesPaste: boolean): TypedCommand {
   const isPasted = takesPaste && (/[\t\n]/.test(text) || text.length > LONGEST_TYPED);
   return { wireCommand: text, keys: isPasted ? `\x1b[200~${text}\x1b[201~` : text };
 }
@@ -104,33 +113,39 @@ function asGroup(lines: string): string {
   return HOLDS_CODE.test(lines) ? `{\n${lines}\n}` : lines;
 }
 
+/**
+ * The command in a form that means to an interactive shell what the command means in a script. In quotes no alias takes
+ * the place of the added words; a backslash would be read as an escape by hooks that show the command as a title.
+ */
 function asInScript(command: string, takesPaste: boolean, isGroup: boolean): string {
-  const text = quoteScript([command], takesPaste, isGroup);
-  const isCut = !takesPaste && text.split('\n').some((line) => Buffer.byteLength(line) > LONGEST_LINE_BYTES);
-  return isCut ? quoteScript(command.match(SHORT_LINES) ?? [], takesPaste, isGroup) : text;
+  // A line editor acts on these; a paste protects only the tab key.
+  const hasKeys = (takesPaste ? /[\x00-\x08\x0b-\x1f\x7f]/ : /[\x00-\x1f\x7f]/).test(command);
+  const isLong = !takesPaste && Buffer.byteLength(command) > LONGEST_LINE_BYTES;
+  // Only a command that cannot be read for sure has comments still.
+  const mayHoldComment = /(^|[\s;&|(])#/.test(command);
+  // Small shells do not know this quote, and would wait for its end. Any shell drops a group at its first syntax error and runs
+  // the lines below that one by themselves.
+  const isOpen = command.includes("$'") || !isWhole(command);
+  if (!isGroup && !hasKeys && !isLong && !mayHoldComment && !isOpen && !recallsHistory(command))
+    return command;
+  return takesPaste && !hasKeys ? `'eval' ${quotePosixWord(command)}` : onOneLine(command);
 }
 
 /**
- * The command in a form that means to an interactive shell what the command means in a script. In quotes no alias takes
- * the place of the added words; a backslash would be read as an escape by hooks that show the command as a title. Each
- * of the pieces begins on a line of its own.
+ * Small shells show a prompt for each further line. A csh, whose own prompt may be that of any other shell, would run those lines
+ * one by one, but refuses this one as a whole.
  */
-function quoteScript(pieces: readonly string[], takesPaste: boolean, isGroup: boolean): string {
-  const command = pieces.join('');
-  const join = (quote: (piece: string) => string) => pieces.map(quote).join('\\\n');
-  // A line editor acts on these; a paste protects only the tab key.
-  if ((takesPaste ? /[\x00-\x08\x0b-\x1f\x7f]/ : /[\x00-\x09\x0b-\x1f\x7f]/).test(command)) {
-    const octal = (character: string) => `\\${character.charCodeAt(0).toString(8).padStart(3, '0')}`;
-    const withoutKeys = (text: string) =>
-      text.replace(/^-|[\x00-\x09\x0b-\x1f\x7f\\'!]/g, octal).replaceAll('%', '%%');
-    return `'eval' "$('printf' ${join((piece) => `'${withoutKeys(piece)}'`)})"`;
-  }
-  // An interactive zsh knows no comments. Any shell drops a group at its first syntax error and runs the lines below
-  // that one by themselves.
-  const mayHoldComment = /(^|[\s;&|(])#/.test(command);
-  const needsQuotes =
-    isGroup || pieces.length > 1 || mayHoldComment || recallsHistory(command) || !isWhole(command);
-  return needsQuotes ? `'eval' ${join(quotePosixWord)}` : command;
+export function onOneLine(command: string): string {
+  const join = (pieces: readonly string[]) => `${ONE_LINE_BEGIN}${pieces.map(quoteForPrintf).join('\\\n')})"`;
+  const line = join([command]);
+  return Buffer.byteLength(line) > LONGEST_LINE_BYTES ? join(command.match(SHORT_PIECES)!) : line;
+}
+
+/** Bash 3.2 looks for lists in braces here, whatever quotes they stand in. */
+function quoteForPrintf(text: string): string {
+  const octal = (character: string) => `\\${character.charCodeAt(0).toString(8).padStart(3, '0')}`;
+  const escaped = text.replace(/^-|[\x00-\x08\x0b-\x1f\x7f\\'!{]/g, octal);
+  return `'${escaped.replaceAll('%', '%%').replaceAll('\n', '\\n').replaceAll('\t', '\\t')}'`;
 }
 
 /** An interactive shell would wait for the rest of a command that is not whole. */

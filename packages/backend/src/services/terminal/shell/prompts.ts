@@ -17,7 +17,7 @@ export const SHELL_PROMPT_END = /[$#%❯➜λ»] $/;
 /** Bash as it comes, for a user and for root; "postgres=# " is none of them. */
 export const BASH_PROMPT_END = /(?:\$|@.*:.*#|\]#|sh-[\d.]+#) $/;
 /** Shells of the language of `sh`, bash and small ones, and not "core1# ", "mysql> " or "app=*# ". */
-export const SH_PROMPT_END = /(?:^#|[$❯➜λ»]|@.*:.*#|\]#|sh-[\d.]+#|[~/][\w.~/+@-]* ?#) $/;
+export const SH_PROMPT_END = /(?:^#|[$%❯➜λ»]|@.*:.*#|\]#|sh-[\d.]+#|[~/][\w.~/+@-]* ?#) $/;
 
 /** fish as it comes, for root: "root@vm /etc# ", and behind a failure "root@vm /etc [1]# ". For others it ends in ">". */
 export const FISH_ROOT_PROMPT = /^[^\s@[]+@\S+ \S+(?: \[[\w|]+\])?# $/;
