@@ -7,9 +7,9 @@ import {
 } from '../shell/prompts.ts';
 import { CHOOSER, READER_LIMIT_MS, type ShellActivity } from '../shellActivity.ts';
 import type { LineReader } from './LineReader.ts';
-import { BegunLineStands, CUT_LINE, refuseBusy, type TabLine } from './TabLine.ts';
+import { BegunLineStands, CUT_LINE, RefusedCommand, refuseBusy, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
-import { type TypedCommand, typeCommand, typeForPowerShell } from './typedCommand.ts';
+import { meansElse, type TypedCommand, typeCommand, typeForPowerShell } from './typedCommand.ts';
 import { typeForCsh } from './typeForCsh.ts';
 import { typeForFish } from './typeForFish.ts';
 
@@ -49,6 +49,14 @@ const LINE_RUNS = '\x1b[?2004l';
 const SIGNS_LENGTH = 50_000;
 /** By default tmux names in its bar what runs in the pane: "[0] 0:zsh*". */
 const NAME_IN_BAR = /\d:(?:\S*\/)?([\w-]+)\*/;
+
+/** The prompt of a router, or of zsh as root has it. */
+const DOUBTFUL_PROMPT = /^[\w.-]*\w# $/;
+
+const DOUBTFUL_READER =
+  'Behind the terminal multiplexer of this tab a shell or a network device may read the command. To an interactive shell its "#" ' +
+  'or "!" would mean something else than in a script. Nothing was run. Leave out comments and put "!" into single quotes, or ' +
+  'type the line with write_stdin.';
 
 /** By these, shells ask for a value with their own line editor. */
 const ASKING_COMMAND = /\b(?:read|vared)\b/;
@@ -247,6 +255,8 @@ export class ForeignLine {
     if (this.#language === 'fish') return typeForFish(command, takesPaste);
     if (this.#language === 'csh') return typeForCsh(command, true);
     if (this.#language === 'maybe csh') return typeForCsh(command, false);
+    const isDoubtful = takesPaste && screen.isAlternate && DOUBTFUL_PROMPT.test(screen.textBeforeCursor);
+    if (!this.#language && isDoubtful && meansElse(command)) throw new RefusedCommand(DOUBTFUL_READER);
     return typeCommand(command, {
       takesPaste,
       isPosixShell: this.#language !== undefined,

@@ -74,6 +74,11 @@ export function trimScript(command: string): string {
   return closeLastLine(trimLineEnds(withoutComments(trimLineEnds(command)))) || ':';
 }
 
+/** Whether an interactive shell may take the command for another one than a script would. */
+export function meansElse(command: string): boolean {
+  return recallsHistory(command) || withoutComments(command) !== command;
+}
+
 /** As `printf %b` reads it. */
 function withoutKeys(text: string): string {
   const asOctal = (character: string) => `\\0${character.charCodeAt(0).toString(8).padStart(3, '0')}`;
