@@ -36,7 +36,7 @@ test('a command loses its comments and nothing else', () => {
 });
 
 test('what cannot be read for sure stays as it is', () => {
-  for (const command of ['echo "a # b', 'ls (#i)*.txt # a', 'foreach f (*) # a']) {
+  for (const command of ['echo "a # b', 'ls (#i)*.txt # a', 'foreach f (*) # a', "cat <<'#'\n# a\n#"]) {
     assert.equal(withoutComments(command), command);
   }
 });

@@ -5,15 +5,18 @@ const TEXT = /^(?:Word|ArithmeticWord|Assignment|HereDocDelimiter|HereDocBody)$/
 /** These hold commands or lines of words within a text. */
 const CODE = /^(?:CommandExpansion|ProcessSubstitution|ArrayValue)$/;
 
-/** A pattern of zsh, such as "(#i)*.txt", which the parser takes for a comment. */
-const ZSH_PATTERN = /\(#/;
+/**
+ * Patterns of zsh such as "(#i)*.txt", which the parser takes for a comment, and here-documents whose last line would be
+ * one.
+ */
+const MISREAD = /\(#|(?<!<)<<-?\s*['"\\]*#/;
 
 /**
  * A command of `sh` without its comments, which an interactive zsh or csh takes for arguments. Where it cannot be read for
  * sure, it stays as it is.
  */
 export function withoutComments(command: string): string {
-  if (!command.includes('#') || ZSH_PATTERN.test(command)) return command;
+  if (!command.includes('#') || MISREAD.test(command)) return command;
   const script = parse(command);
   if (script.errors) return command;
   /** Where a comment that begins at a letter ends at the latest; 0 for those of a text. */
