@@ -238,6 +238,7 @@ const PROGRAMS: Record<string, string> = {
     o/output=`,
   'pct|vagrant|virsh console|enter|ssh': 'PLACE',
   sed: 'in-place/i',
+  shutdown: 'a c d= f g h i k l m= n p r s t=; cmd',
   tee: '; copies writes',
   taskkill: 'f/force im/name= pid/id= t; cmd',
   telnet: 'b= e= k= +l= n= S= X= * HOST PLACE',

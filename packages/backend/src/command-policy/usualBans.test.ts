@@ -88,6 +88,7 @@ test('a ban holds behind any option, on every command that does the same, and as
     ['Stop-Process *', 'deny', ['taskkill /F /IM nginx.exe'], 'windows'],
     ['Stop-Process -Name nginx*', 'deny', ['taskkill /F /IM nginx.exe'], 'cmd'],
     ['Stop-Process *', 'allow', ['tasklist /v'], 'cmd'],
+    ['shutdown /s *', 'allow', ['shutdown /a', 'shutdown /r /t 0'], 'windows'],
     ['pip install *', 'deny', ['sudo -H python -m pip install --user a']],
     ['pip install *', 'allow', ['python -m pip list', 'python -m venv install']],
     ['rm *', 'allow', ['fc a.txt b.txt'], 'cmd'],
