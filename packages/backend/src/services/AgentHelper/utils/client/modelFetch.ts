@@ -16,7 +16,8 @@ async function findDispatcher(address: string): Promise<Dispatcher> {
   const { HTTPS_PROXY, https_proxy: proxy = HTTPS_PROXY } = process.env;
   if (!proxy || !/^https:/i.test(address)) return getGlobalDispatcher();
   try {
-    const httpsProxy = proxy.includes('://') ? proxy : `http://${proxy}`;
+    // By either name, a SOCKS proxy finds the model's host by itself.
+    const httpsProxy = (proxy.includes('://') ? proxy : `http://${proxy}`).replace(/^socks5h:/i, 'socks5:');
     proxied ??= new EnvHttpProxyAgent({ httpProxy: '', httpsProxy });
     return proxied;
   } catch (error) {
