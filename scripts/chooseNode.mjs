@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, relative } from 'node:path';
 import { installPackages } from './machine.mjs';
 import { isNodeRecent, nodeLink, OLDEST_NODE, ownNode } from './packages.mjs';
@@ -29,20 +29,25 @@ export function chooseNode(forDevelopers) {
         : `Install Node.js ${OLDEST_NODE} or newer on this machine.`
     }`,
   );
-  // For npm's scripts it stands before the one of the machine.
-  rmSync(nodeLink, { force: true });
+  // For npm's scripts it stands before the one that is to be installed.
+  if (!isNodeRecent()) rmSync(nodeLink, { force: true });
   process.exit(1);
 }
 
 /**
  * What "node" is on Windows. cmd.exe reads a script in a code page of its own, in which a folder like Müller has another
- * name: so this one sets out from where it stands. Where that leads to no Node.js, it takes the next one on the path, as
- * other systems do by themselves.
+ * name: so this one sets out from where it stands, which only a subroutine learns when "node" is called in quotes. Where that
+ * leads to no Node.js, it takes the next one on the path, as other systems do by themselves.
  */
 function scriptFor(target) {
   return [
-    '@setlocal',
+    '@goto start',
+    ':find',
     `@set "node=%~dp0${target}"`,
+    '@exit /b',
+    ':start',
+    '@setlocal',
+    '@call :find',
     '@if not exist "%node%" set node=node.exe',
     '@endlocal & "%node%" %*',
     '',
@@ -50,6 +55,8 @@ function scriptFor(target) {
 }
 
 export function linkNode(node) {
+  // The installation may belong to another user.
+  if (existsSync(nodeLink) && realpathSync(nodeLink) === realpathSync(node)) return;
   const folder = dirname(nodeLink);
   mkdirSync(folder, { recursive: true });
   if (process.platform === 'win32') {
