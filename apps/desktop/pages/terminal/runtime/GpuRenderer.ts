@@ -61,8 +61,12 @@ export class GpuRenderer implements Disposable {
     try {
       this.#addon = new WebglAddon();
       this.#addon.onContextLoss(() => this.#fallBack());
-      // Full pages of letters are joined in the middle of a frame, which then shows letters from elsewhere on them.
-      this.#addon.onRemoveTextureAtlasCanvas(() => this.#term.refresh(0, this.#term.rows - 1));
+      // Full pages of letters are joined in the middle of a frame, which then shows letters from elsewhere on them. Of those
+      // that have been joined before, the graphics processor would keep the old ones.
+      this.#addon.onRemoveTextureAtlasCanvas(() => {
+        this.#renewAddon();
+        this.#term.refresh(0, this.#term.rows - 1);
+      });
       this.#term.loadAddon(this.#addon);
     } catch (error) {
       log.warn('Drawing with the graphics processor failed:', error);
@@ -80,11 +84,18 @@ export class GpuRenderer implements Disposable {
     release(canvas?.getContext('webgl2'));
   }
 
-  /** The add-on looks at whether a program wants the cursor to blink only when an option changes. */
   #followCursorBlink(): void {
     const { cursorBlink } = insidesOf(this.#term).coreService.decPrivateModes;
     if (!this.#addon || cursorBlink === this.#cursorBlink) return;
     this.#cursorBlink = cursorBlink;
+    this.#renewAddon();
+  }
+
+  /**
+   * Only when an option changes does the add-on look at whether a program wants the cursor to blink, and hand all letters to
+   * the graphics processor again.
+   */
+  #renewAddon(): void {
     const { options } = this.#term;
     options.cursorBlink = !options.cursorBlink;
     options.cursorBlink = !options.cursorBlink;
