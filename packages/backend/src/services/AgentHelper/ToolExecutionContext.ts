@@ -98,7 +98,7 @@ export interface ToolExecutionContext
   /** The id of the call's tool-result message: events carry it, and the user's feedback arrives under it. */
   messageId: string;
   terminalService: TerminalService;
-  /** Whether the chat has had an answer from the tab before, also in an earlier run of the program. */
+  /** Whether the chat has run something in the tab before, also in an earlier run of the program. */
   hasUsedTab: (tab: Pick<TerminalRecord, 'id' | 'title'>) => boolean;
   sendEvent: AgentEventSender;
   /** Resolves with null when nothing was submitted in time (120 seconds when not given). */
@@ -127,6 +127,8 @@ export interface ToolExecutionContext
   listReadTexts?: () => string[];
   /** Present for the wait tool only: a queued notice ended the wait, so the rest of the batch must not run. */
   markWaitInterruptedByQueuedInsertion?: () => void;
+  /** Runs none of the further calls of the model's answer, which were decided before it could read this one's. */
+  dropFurtherCalls?: () => void;
   /** Present for tool graphs only. */
   __graphToolExecutor?: GraphToolExecutor;
   /** Present for the sub-agent tool only, where a host can run child sessions. */

@@ -27,13 +27,12 @@ export async function runTools(state: AgentState, run: AgentRun): Promise<AgentS
   let isInterrupted = false;
   const messageId = randomUUID();
   const context = createExecutionContext(run, messageId);
-  if (call.name === 'wait') {
-    context.markWaitInterruptedByQueuedInsertion = () => {
-      isInterrupted = true;
-    };
-  }
+  context.dropFurtherCalls = () => {
+    isInterrupted = true;
+  };
+  if (call.name === 'wait') context.markWaitInterruptedByQueuedInsertion = context.dropFurtherCalls;
   const result = await runToolCall(call, context, run, messages);
-  // The notice that ended the wait may change what the model wants of the other calls.
+  // What it reads now may change what it wants of the other calls.
   if (isInterrupted) trimInterruptedToolCallHistory(messages, call);
   return {
     messages: createToolMessage(call, messageId, result),

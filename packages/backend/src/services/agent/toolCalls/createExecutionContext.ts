@@ -4,6 +4,9 @@ import type { AgentRuntime } from '../AgentRuntime.ts';
 import type { AgentRun } from '../run/AgentRun.ts';
 import { forgetSecrets } from '../sessions/forgetSecrets.ts';
 
+/** What leaves something in a shell on which the next command may rely. */
+const TYPING_TOOLS = new Set(['exec_command', 'write_stdin', 'run_fleet_command']);
+
 /** Builds what one tool call sees of the system. */
 export function createExecutionContext(run: AgentRun, messageId: string): ToolExecutionContext {
   const { runtime, sessionId, agentRunId } = run;
@@ -18,9 +21,11 @@ export function createExecutionContext(run: AgentRun, messageId: string): ToolEx
     hasUsedTab: ({ id, title }) => {
       const answered = new Set(run.messages.map(({ data }) => data.tool_call_id));
       const calls = run.messages.flatMap(({ data }) => data.tool_calls ?? []);
-      const namesTab = ({ args }: ChatToolCall) =>
-        [id, title].some((name) => Object.values(args).flat().includes(name));
-      return calls.some((call) => answered.has(call.id) && namesTab(call));
+      const hasTyped = ({ id: callId, name, args }: ChatToolCall) =>
+        answered.has(callId) &&
+        TYPING_TOOLS.has(name) &&
+        [id, title].some((tab) => Object.values(args).flat().includes(tab));
+      return calls.some(hasTyped);
     },
     fileTransferService: services.fileTransferService,
     ownFiles: services.ownFiles,

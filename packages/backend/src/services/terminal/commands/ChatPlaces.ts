@@ -2,7 +2,7 @@ import { type CommandPlace, findMove, type Move } from './CommandPlace.ts';
 
 export interface PlacedChat {
   id: string;
-  /** Whether it has had an answer from the tab before, also in an earlier run of the program. */
+  /** Whether it has run something in the tab before, also in an earlier run of the program. */
   hasUsedTab: () => boolean;
 }
 
@@ -36,17 +36,20 @@ export class ChatPlaces {
 
   /** The chat has led the tab there, or has been told that it stands there. */
   learn(id: string, place = this.#getPlace()): void {
-    this.#known.set(id, place);
+    // Where a line leads that still runs, nobody knows.
+    const directory = place.shell === 'own' ? place.directory : undefined;
+    this.#known.set(id, { ...place, directory });
   }
 
   /**
    * The chat's user writes to it, and speaks of what they see: wherever they have gone by themselves is no surprise. They may
-   * not have noticed that a shell has ended.
+   * not have noticed that a shell has ended, or that it does before the chat's first command.
    */
   userWrites(id: string): void {
     const known = this.#known.get(id);
     const now = this.#getPlace();
+    const isElsewhere = typeof now.shell === 'number';
     const hasLeft = typeof known?.shell === 'number' && now.shell === 'own';
-    if (known && now.session === known.session && !hasLeft) this.learn(id, now);
+    if (known ? now.session === known.session && !hasLeft : isElsewhere) this.learn(id, now);
   }
 }

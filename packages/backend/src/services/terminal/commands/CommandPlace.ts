@@ -7,6 +7,8 @@ export interface CommandPlace {
    * has led to it. Unknown where the tab's shell reports nothing, and while a program runs that may lead anywhere.
    */
   shell?: 'own' | number;
+  /** The program that has the keys at another shell's prompt: one may have been started from the other. */
+  program?: string;
   /** Where the tab's own shell stands. */
   directory?: string;
   /** How many lines people have sent by then. */
@@ -18,9 +20,11 @@ export type Move = 'new shell' | 'elsewhere';
 
 export function findMove(meant: CommandPlace, now: CommandPlace): Move | undefined {
   if (now.session !== meant.session) return 'new shell';
-  const isOther = (key: 'shell' | 'directory') =>
+  const isOther = (key: 'shell' | 'program' | 'directory') =>
     meant[key] !== undefined && now[key] !== undefined && meant[key] !== now[key];
   // Nobody knows where a line has led another shell.
   const mayHaveLed = now.shell !== 'own' && now.sentLines !== meant.sentLines;
-  return isOther('shell') || isOther('directory') || mayHaveLed ? 'elsewhere' : undefined;
+  return isOther('shell') || isOther('program') || isOther('directory') || mayHaveLed
+    ? 'elsewhere'
+    : undefined;
 }

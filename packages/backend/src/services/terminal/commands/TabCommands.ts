@@ -46,7 +46,7 @@ type StartOptions = Pick<
 >;
 
 /** What somebody runs to leave a shell. Whatever else ends one may have been meant to go on in it. */
-const LEAVING_COMMAND = /^\s*(?:exit|logout)\s*$/;
+const LEAVING_COMMAND = /^\s*\.?(?:exit|logout|quit)(?:\(\))?\s*;?\s*$/;
 
 /**
  * The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. The end is
@@ -259,7 +259,7 @@ export class TabCommands {
     if (!command?.isTyped || command.reportedEnd) return;
     command.reportedEnd = end;
     // What has been typed ahead runs before the screen is ready, and may lead elsewhere.
-    command.endPlace = this.shell.place;
+    if (!command.isForeign) command.endPlace = this.shell.place;
     const finish = () => this.#finish(command, end.exitCode);
     if (this.shell.isWindows) void this.#windows.promptFollows(command, this.shell.state).then(finish);
     else if (command.reader === 'line editor')
@@ -311,8 +311,11 @@ export class TabCommands {
 
   /** Where a command has thrown its chat out of another shell, that knows of the other one alone. */
   #learnPlace({ chatId, endPlace = this.shell.place, isForeign, task }: TrackedCommand): void {
-    const isThrownOut = isForeign && endPlace.shell === 'own' && !LEAVING_COMMAND.test(task.command);
-    if (chatId && !isThrownOut) this.chats.learn(chatId, endPlace);
+    if (!chatId) return;
+    const { session, sentLines } = endPlace;
+    // Where that leads may show before the tab's own shell reports its prompt.
+    if (isForeign && LEAVING_COMMAND.test(task.command)) this.chats.learn(chatId, { session, sentLines });
+    else if (!isForeign || endPlace.shell !== 'own') this.chats.learn(chatId, endPlace);
   }
 
   #forgetOldest(latest: TrackedCommand): void {

@@ -36,10 +36,12 @@ const NO_PROMPT_FILE =
 
 /** While the command waited, the tab has gone to another place than it was meant for. */
 export class MovedTab extends RefusedCommand {
-  constructor() {
+  constructor({ shell, directory }: CommandPlace) {
+    const where = shell === 'own' && directory ? ` Its shell stands in ${directory} now.` : '';
     super(
       'While this command waited, somebody has run a line in the terminal tab, or a connection has ended, which may have led ' +
-        'to another directory, machine or program. Nothing was run. Look at the tab, and run the command again if it still fits.',
+        `to another directory, machine or program.${where} Nothing was run. Look at the tab, and run the command again if it ` +
+        'still fits.',
     );
   }
 }
@@ -131,7 +133,7 @@ export class TabShell {
         const reader = await this.#findReader(signal);
         // What somebody has typed just before may have begun a program meanwhile.
         if (this.reader !== reader || isChanged()) continue;
-        if (findMove(meant, this.place)) throw new MovedTab();
+        if (findMove(meant, this.place)) throw new MovedTab(this.place);
         if (isAwaited) onBegunLine?.(false);
         return reader;
       } catch (error) {
@@ -147,14 +149,21 @@ export class TabShell {
   /** Where a command would run now. */
   get place(): CommandPlace {
     const { backend, record, state } = this.#tab;
-    const directory = state.directory ?? backend.getCwd(record.ptyId);
-    return { session: this.#sessions, shell: this.#readingShell, directory, sentLines: this.line.sentLines };
+    const shell = this.#readingShell;
+    const isAtOtherPrompt = typeof shell === 'number' && this.reader !== 'program';
+    return {
+      session: this.#sessions,
+      shell,
+      program: isAtOtherPrompt ? backend.getForegroundCommand?.(record.ptyId)?.join(' ') : undefined,
+      directory: state.directory ?? backend.getCwd(record.ptyId),
+      sentLines: this.line.sentLines,
+    };
   }
 
   get #readingShell(): CommandPlace['shell'] {
     const { state, line } = this;
+    if (state.isPrompting || this.#tab.backend.executeCommand) return 'own';
     if (!this.#hasSession || !state.hasPrompted || state.holdsLine) return undefined;
-    if (state.isPrompting) return 'own';
     const isRead = line.isReadElsewhere || (!line.isContinued && this.reader !== 'program');
     return isRead ? state.promptOffset : undefined;
   }

@@ -95,6 +95,7 @@ export async function checkCommandsPolicy(
     ({ keyHolder }, index) => keyHolder?.identity !== placed[index]!.keyHolder?.identity,
   );
   if (!hasMoved) return { allowed: true, message: '' };
+  for (const { id } of tabs) terminalService.chatLearnsPlace(id, sessionId);
   const currentPlaces = current.map(({ place }) => place).join(', ');
   // Two databases are both called `psql`.
   const elsewhere = currentPlaces === places ? 'in another program there' : `on ${currentPlaces}`;
@@ -157,6 +158,7 @@ export async function checkTypedKeys(
   const hasSentLine = now !== undefined && now.sentLines !== place?.sentLines;
   if (!result.allowed || (!hasSentLine && terminalService.getBegunLine(tab.id).keys === begun.keys))
     return result;
+  terminalService.chatLearnsPlace(tab.id, context.sessionId);
   return {
     allowed: false,
     message: 'Nothing was sent: somebody has typed into the tab meanwhile. Read it again.',

@@ -57,7 +57,8 @@ test('a chat knows of no tab that the shell of an earlier run of the program is 
 
 test('a command runs where the last one of its chat has ended, or not at all', async (t) => {
   const { terminalService, tab, directory } = await openBashTab(t);
-  const { context } = createToolContext(terminalService);
+  let dropped = 0;
+  const { context } = createToolContext(terminalService, { dropFurtherCalls: () => dropped++ });
   const [old, work] = [join(directory, 'old'), join(directory, 'work')];
   mkdirSync(work);
   const tabIdOrName = 'Local';
@@ -90,8 +91,10 @@ test('a command runs where the last one of its chat has ended, or not at all', a
       writeFileSync(old, '');
       await runCommand({ tabIdOrName, command: `cd ${work}` }, context);
       await move();
+      dropped = 0;
       assert.match(await remove(), new RegExp(`would run on Local, in ${directory}\\. Nothing was run`));
       assert.ok(existsSync(old), `${tool}: ${how}`);
+      assert.equal(dropped, 1, 'further calls of the same answer were meant for the other place');
       await remove();
       await until(() => !existsSync(old));
     }
@@ -105,8 +108,15 @@ test('a command runs where the last one of its chat has ended, or not at all', a
   assert.ok(!existsSync(old), 'the user has gone there before they wrote');
 });
 
-for (const end of ['breaks', 'set -e\nfalse', 'exit 3']) {
-  test(`a command meant for another machine does not run here once the connection has ended: ${end}`, async (t) => {
+for (const [end, isWithinShell] of [
+  ['breaks', false],
+  ['breaks', true],
+  ['breaks before the first command', false],
+  ['set -e\nfalse', false],
+  ['exit 3', false],
+] as const) {
+  const place = isWithinShell ? 'in a shell within the shell' : 'here';
+  test(`a command meant for another machine does not run ${place} once the connection has ended: ${end}`, async (t) => {
     const server = await startSshServer();
     t.after(() => server.close());
     appendFileSync(join(server.homeOf('alice'), '.bashrc'), "PS1='there$ '\n");
@@ -115,22 +125,28 @@ for (const end of ['breaks', 'set -e\nfalse', 'exit 3']) {
     const run = (command: string) => runCommand({ tabIdOrName: 'Local', command }, context);
     writeFileSync(join(directory, 'old'), '');
     const options = `-p ${server.port} -i ${server.keyPath} -o StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null`;
+    const type = async (line: string, shown: RegExp) => {
+      terminalService.write(tab.id, `${line}\r`);
+      await until(() => shown.test(terminalService.getRecentOutput(tab.id)));
+    };
     const logIn = async () => {
-      terminalService.write(tab.id, `clear; ssh ${options} alice@${server.host}\r`);
-      await until(() => /^there\$ *$/m.test(terminalService.getRecentOutput(tab.id)));
+      await type(`clear; ssh ${options} alice@${server.host}`, /^there\$ *$/m);
       terminalService.userWritesToChat(context.sessionId);
     };
-    await run('echo here');
+    if (isWithinShell) await type("PS1='inner$ ' bash --norc", /^inner\$ *$/m);
     await logIn();
-    assert.match(await run('exit'), /finished/);
-    assert.match(await run('ls'), /^old$/m, 'the chat has left by itself');
-    await logIn();
-    await run('echo there');
-    if (end === 'breaks') {
+    if (!end.includes('first')) {
+      assert.match(await run('exit'), /finished/);
+      assert.match(await run('ls'), /^old$/m, 'the chat has left by itself');
+      await logIn();
+      await run('echo there');
+    }
+    if (end.startsWith('breaks')) {
       await server.crash();
-      await terminalService.untilOwnPrompt(tab.id, 10_000);
+      await until(() => /\n(?!there).*[$#]$/.test(terminalService.getRecentOutput(tab.id).trimEnd()));
     } else await run(end);
-    terminalService.userWritesToChat(context.sessionId);
+    // Its user may have read no more of it than the chat.
+    if (!isWithinShell && !end.includes('first')) terminalService.userWritesToChat(context.sessionId);
     assert.match(await run('rm old'), /a connection has ended.* Nothing was run/);
     assert.ok(existsSync(join(directory, 'old')));
     await run('rm old');

@@ -7,7 +7,7 @@ import type { PlacedTab } from '../tabPlaces.ts';
  * answers instead, once, why it does not run: "rm -r build" and "$DIR/*" mean something else there.
  */
 export function expectPlace(
-  { terminalService, sessionId, hasUsedTab }: ToolExecutionContext,
+  { terminalService, sessionId, hasUsedTab, dropFurtherCalls }: ToolExecutionContext,
   { id, name, place: placedName }: PlacedTab,
 ): CommandPlace | string | undefined {
   const expected = terminalService.expectPlace(id, {
@@ -15,6 +15,7 @@ export function expectPlace(
     hasUsedTab: () => hasUsedTab({ id, title: name }),
   });
   if (!expected?.move) return expected?.place;
+  dropFurtherCalls?.();
   const { move, place } = expected;
   const directory = terminalService.getCwd(id) ?? 'its start directory';
   const within = typeof place.shell === 'number' ? 'another shell' : directory;
