@@ -1,3 +1,4 @@
+import { present } from '../../../util/present.ts';
 import { type CommandPlace, findMove, type Move } from './CommandPlace.ts';
 
 export interface PlacedChat {
@@ -26,8 +27,8 @@ export class ChatPlaces {
   /** Where the chat's next command is meant to run. Of a move it is told only once: then it knows. */
   expect({ id, hasUsedTab }: PlacedChat): ExpectedPlace {
     const now = this.#getPlace();
-    const unknown = this.isTabRestored && hasUsedTab() ? { ...now, session: 0 } : now;
-    const place = { ...(this.#known.get(id) ?? unknown), sentLines: now.sentLines };
+    const known = this.#known.get(id) ?? (this.isTabRestored && hasUsedTab() ? { session: 0 } : {});
+    const place = { ...now, ...present(known), sentLines: now.sentLines };
     const move = findMove(place, now);
     if (!move) return { place };
     this.learn(id, now);
