@@ -41,14 +41,16 @@ const LANGUAGES: readonly [RegExp, Language][] = [
  */
 const SIGNS: readonly [RegExp, Language][] = [
   [/\x1b\[30m\x1b\(B\x1b\[m|\x1b\]133;A;click_events|⏎\x1b\[K/, 'fish'],
-  [/\x1b\[2[37]m\x1b\[24m\x1b\[J| {20} ?\x1b\[[\d;]*[HJ]/, 'zsh'],
+  [/\x1b\[2[37]m\x1b\[24m\x1b\[J|(?:^|\n|\x1b\(B\x1b\[m) {20,}\x1b\[[\d;]*[HJr]/, 'zsh'],
 ];
 /** What they send when a line runs. */
 const LINE_RUNS = '\x1b[?2004l';
 /** The end of the output, in which they are looked for. */
 const SIGNS_LENGTH = 50_000;
-/** By default tmux names in its bar what runs in the pane: "[0] 0:zsh*". */
-const NAME_IN_BAR = /\d:(?:\S*\/)?([\w-]+)\*/;
+/** Its prompt is that of csh. */
+const TCL = /^(?:tclsh|wish)/;
+/** By default tmux names in its bar what runs in the pane: late, and a script in place of the client within it. */
+const ZSH_IN_BAR = /\d:(?:\S*\/)?-?zsh\*/;
 
 /** The prompt of a router, or of zsh as root has it. */
 const DOUBTFUL_PROMPT = /^[\w.-]*\w# $/;
@@ -101,6 +103,7 @@ export class ForeignLine {
     const activity = await backend.getActivity?.(record.ptyId, READER_LIMIT_MS).catch(() => undefined);
     if (activity && this.#isReadByProgram(activity)) throw refuseBusy(this.#tab);
     if (activity?.shell) return find(LANGUAGES, activity.shell);
+    if (TCL.test(activity?.reader ?? '')) return undefined;
     const isSh = state.language === 'sh' && SH_PROMPT_END.test(prompt) && !FISH_ROOT_PROMPT.test(prompt);
     return this.#languageBySigns ?? (isSh ? 'sh' : undefined);
   }
@@ -112,8 +115,7 @@ export class ForeignLine {
       .contentFrom(ring.offset - SIGNS_LENGTH)
       .split(LINE_RUNS)
       .at(-1)!;
-    const inBar = screen.isAlternate ? NAME_IN_BAR.exec(screen.lastRows(1)[0]!)?.[1] : undefined;
-    return find(SIGNS, output) ?? find(LANGUAGES, inBar ?? '');
+    return find(SIGNS, output);
   }
 
   #isReadByProgram({ hasKeys, shell, reader = '' }: ShellActivity): boolean {
@@ -255,7 +257,9 @@ export class ForeignLine {
     if (this.#language === 'fish') return typeForFish(command, takesPaste);
     if (this.#language === 'csh') return typeForCsh(command, true);
     if (this.#language === 'maybe csh') return typeForCsh(command, false);
-    const isDoubtful = takesPaste && screen.isAlternate && DOUBTFUL_PROMPT.test(screen.textBeforeCursor);
+    const mayBeZsh = () =>
+      DOUBTFUL_PROMPT.test(screen.textBeforeCursor) || ZSH_IN_BAR.test(screen.lastRows(1)[0]!);
+    const isDoubtful = takesPaste && screen.isAlternate && mayBeZsh();
     if (!this.#language && isDoubtful && meansElse(command)) throw new RefusedCommand(DOUBTFUL_READER);
     return typeCommand(command, {
       takesPaste,

@@ -76,22 +76,22 @@ for (const shell of ['fish', 'fish4']) {
   });
 }
 
-for (const [bar, left, answer] of [
-  ['on', ['new'], /^,-1$/],
-  ['off', ['new', 'old'], /a shell or a network device .* Nothing was run/],
+for (const [prompt, bar] of [
+  ['vm# ', 'off'],
+  ['vm> ', 'on'],
 ] as const) {
-  test(`a comment names no files in a zsh behind a tmux that somebody has come back to, with its bar ${bar}`, async (t) => {
+  test(`a comment names no files in a zsh behind a tmux that somebody has come back to: "${prompt}"`, async (t) => {
     const { home, run, refusal, type } = await openShellTab(t, {
       shell: 'bash',
-      startFiles: { '.zshrc': "PS1='vm# '\n" },
+      startFiles: { '.zshrc': `PS1='${prompt}'\n` },
     });
     const socket = join(home, 'socket');
     await run('mkdir work; cd work; touch old new');
-    await type(`tmux -S ${socket} -f /dev/null new zsh \\; set status ${bar}\r`, /^vm# /m);
+    await type(`tmux -S ${socket} -f /dev/null new zsh \\; set status ${bar}\r`, /^vm[#>] /m);
     await type('\x02d', /detached/);
     await run('clear');
-    await type(`tmux -S ${socket} attach \\; set destroy-unattached on\r`, /^vm# /m);
-    assert.match(await refusal('rm old # new'), answer);
-    assert.deepEqual(readdirSync(join(home, 'work')).sort(), left);
+    await type(`tmux -S ${socket} attach \\; set destroy-unattached on\r`, /^vm[#>] /m);
+    assert.match(await refusal('rm old # new'), /a shell or a network device .* Nothing was run/);
+    assert.deepEqual(readdirSync(join(home, 'work')).sort(), ['new', 'old']);
   });
 }

@@ -12,7 +12,7 @@ const LONGEST_TYPED = 32;
  */
 const LONGEST_LINE_BYTES = 1000;
 /** Its lines, or what of one stays shorter than that even when each letter takes four bytes. */
-const SHORT_PIECES = /[^\n]{0,239}\n|[^\n]{1,240}/gu;
+const SHORT_PIECES = /\n*[^\n]{1,240}/gu;
 
 /** How a command begins that stands on one line, whatever it holds. */
 export const ONE_LINE_BEGIN = `'eval' "$('printf' `;
@@ -141,7 +141,9 @@ function asInScript(command: string, takesPaste: boolean, isGroup: boolean): str
  * one by one, but refuses this one as a whole.
  */
 export function onOneLine(command: string): string {
-  const join = (pieces: readonly string[]) => `${ONE_LINE_BEGIN}${pieces.map(quoteForPrintf).join('\\\n')})"`;
+  // No piece goes on within the substitution: there ksh loses its place when a trap runs at each key.
+  const join = (pieces: readonly string[]) =>
+    `'eval' ${pieces.map((piece) => `"$('printf' ${quoteForPrintf(piece)})"`).join('\\\n')}`;
   const line = join([command]);
   return Buffer.byteLength(line) > LONGEST_LINE_BYTES ? join(command.match(SHORT_PIECES)!) : line;
 }
