@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
@@ -76,8 +76,10 @@ test('a command runs where the last one of its chat has ended, or not at all', a
   const moves = {
     'its user has gone there': goUp,
     'its user has typed that ahead': async () => {
-      const sleeping = runCommand({ tabIdOrName, command: 'sleep 0.5' }, context);
-      await until(() => terminalService.isBusy(tab.id));
+      const begun = join(work, 'begun');
+      rmSync(begun, { force: true });
+      const sleeping = runCommand({ tabIdOrName, command: 'touch begun; sleep 0.5' }, context);
+      await until(() => existsSync(begun));
       await goUp();
       await sleeping;
     },
