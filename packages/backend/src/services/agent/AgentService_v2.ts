@@ -78,7 +78,7 @@ export class AgentService_v2 {
       modelBindings: new SessionModelBindings(),
       enabledSkills: new EnabledSkills(skillService),
       selfCorrection: new SelfCorrectionRuntimeManager(),
-      passChatTempExportService: new PassChatTempExportService(),
+      passChatTempExportService: new PassChatTempExportService({ groupBySession: true }),
       runs: new Set(),
       doneEmittedForRunIds: new Set(),
       modelAdvice: SERVER_MODEL_ADVICE,

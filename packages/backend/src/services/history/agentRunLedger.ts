@@ -165,10 +165,15 @@ export class AgentRunLedger {
     this.dropOldVersions();
   }
 
-  /** Keeps what the session's runs have cost, and nothing of what was asked once the old versions are dropped. */
-  forgetRequests(sessionId: string): void {
+  /**
+   * Keeps what the session's runs have cost, and nothing of what was asked after a moment once the old versions are
+   * dropped.
+   */
+  forgetRequests(sessionId: string, afterMs = 0): void {
     log.attempt('forgetRequests', undefined, () => {
-      this.#database.prepare('UPDATE runs SET input_preview = NULL WHERE session_id = ?').run(sessionId);
+      this.#database
+        .prepare('UPDATE runs SET input_preview = NULL WHERE session_id = ? AND started_at > ?')
+        .run(sessionId, afterMs);
     });
   }
 

@@ -81,6 +81,7 @@ export class CompoundingStore {
     this.#database.pragma('journal_mode = WAL');
     // Every start notes each saved machine; a wait for the disk at each of them would hold it up.
     this.#database.pragma('synchronous = NORMAL');
+    this.#database.pragma('secure_delete = ON');
     this.#database.exec(SCHEMA);
   }
 
@@ -200,6 +201,18 @@ export class CompoundingStore {
       const probe = this.#database.prepare('SELECT 1 FROM probes WHERE session_id = ? AND tag = ?');
       return probe.get(sessionId, tag) !== undefined;
     });
+  }
+
+  /** Forgets the goals and probes of a session, whose words they hold, once the old versions are dropped. */
+  forgetSession(sessionId: string): void {
+    this.#store('forgetSession', () => {
+      for (const table of ['goals', 'probes'])
+        this.#database.prepare(`DELETE FROM ${table} WHERE session_id = ?`).run(sessionId);
+    });
+  }
+
+  dropOldVersions(): void {
+    log.attempt('dropOldVersions', undefined, () => this.#database.dropOldVersions());
   }
 
   /** What every system prompt says of the machines and of earlier failures; empty when the store cannot be read. */

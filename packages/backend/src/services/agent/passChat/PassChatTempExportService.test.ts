@@ -108,7 +108,7 @@ test('paths that come back are checked before anything is read or deleted', (t) 
   service.deleteExportsForSession('chat-2');
   assert.equal(service.readManagedMarkdownSync(path, 'chat-2'), undefined);
   assert.equal(service.readManagedMarkdownSync(path, 'chat-1'), CHAT.markdown);
-  for (const id of ['chat-2', 'chat-1']) service.rewriteExports(id, (text) => text.replace('Disk', id));
+  for (const id of ['chat-2', 'chat-1']) service.rewriteExports((text) => text.replace('Disk', id), id);
   assert.equal(service.readManagedMarkdownSync(path), '# chat-1 alarm');
   service.deleteExportsForSession('chat-1');
   assert.ok(!existsSync(path) && existsSync(nested));

@@ -113,13 +113,14 @@ export class PassChatTempExportService {
   /** Deletes the exports of a session; without grouping nobody knows which they are. */
   deleteExportsForSession(sessionId: string): void {
     if (!this.#groupBySession) return;
+    this.#claimDirectory();
     for (const path of this.#listExports(prefixOfSession(sessionId))) removeQuietly(path);
   }
 
-  /** Passes the exports of a session through `change`; without grouping nobody knows which they are, so it gets all. */
-  rewriteExports(sessionId: string, change: (markdown: string) => string): void {
+  /** Passes the exports of all sessions through `change`, or those of one. */
+  rewriteExports(change: (markdown: string) => string, sessionId?: string): void {
     this.#claimDirectory();
-    for (const path of this.#listExports(this.#groupBySession ? prefixOfSession(sessionId) : PREFIX)) {
+    for (const path of this.#listExports(sessionId === undefined ? PREFIX : prefixOfSession(sessionId))) {
       const markdown = this.readManagedMarkdownSync(path) ?? '';
       const rewritten = change(markdown);
       if (rewritten !== markdown) writeFileSync(path, rewritten);

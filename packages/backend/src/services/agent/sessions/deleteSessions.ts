@@ -11,6 +11,7 @@ const log = logger('AgentService_v2');
  */
 export async function deleteSessions(runtime: AgentRuntime, sessionIds: readonly string[]): Promise<void> {
   const { chatHistoryService, uiHistoryService } = runtime.services;
+  const { agentRunLedger, compoundingStore } = runtime.collaborators;
   const exports = getFallbackCompactionHistoryExportService(chatHistoryService);
   const images = new Map<string, number>();
   for (const id of sessionIds) {
@@ -18,12 +19,17 @@ export async function deleteSessions(runtime: AgentRuntime, sessionIds: readonly
       images.set(image, Math.max(usedAt, images.get(image) ?? 0));
     }
     exports.deleteExportsForSession(id);
+    log.attempt('Deleting what other chats were given of it', undefined, () =>
+      runtime.passChatTempExportService.deleteExportsForSession(id),
+    );
     chatHistoryService.deleteSessions([id]);
     uiHistoryService.deleteSessions([id]);
-    runtime.collaborators.agentRunLedger?.forgetRequests(id);
+    agentRunLedger?.forgetRequests(id);
+    compoundingStore?.forgetSession(id);
     await setImmediate();
   }
-  runtime.collaborators.agentRunLedger?.dropOldVersions();
+  agentRunLedger?.dropOldVersions();
+  compoundingStore?.dropOldVersions();
   log.inBackground('Deleting the images of deleted chats', deleteImages(runtime, images));
   log.inBackground('Giving the room of deleted chats back', chatHistoryService.shrink());
 }

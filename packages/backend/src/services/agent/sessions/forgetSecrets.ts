@@ -24,7 +24,7 @@ export function forgetSecrets(runtime: AgentRuntime, sessionId: string, secrets:
   }
   for (const id of kin) eraseFromChat(runtime, id, eraser);
   log.attempt('Erasing secrets from the exported chats', undefined, () =>
-    runtime.passChatTempExportService.rewriteExports(sessionId, eraser.erase),
+    runtime.passChatTempExportService.rewriteExports(eraser.erase),
   );
   log.attempt('Erasing secrets from the files', undefined, () => chatHistoryService.dropOldVersions());
 }
@@ -52,7 +52,7 @@ function eraseFromChat(
     chatHistoryService.setRunMarker(sessionId, { ...marker, inputPreview });
   });
   log.attempt('Erasing secrets from the summaries', undefined, () =>
-    getFallbackCompactionHistoryExportService(chatHistoryService).rewriteExports(sessionId, eraser.erase),
+    getFallbackCompactionHistoryExportService(chatHistoryService).rewriteExports(eraser.erase, sessionId),
   );
 }
 
