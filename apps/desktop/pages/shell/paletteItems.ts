@@ -54,6 +54,7 @@ export function paletteItems(store: PaletteStore, broadcast: BroadcastStore): Pa
     {
       id: 'toggle-logging',
       label: isLogging ? 'Session logging: On (turn off)' : 'Session logging: Off (turn on)',
+      hint: 'from the next start on',
       icon: Activity,
       run: () => store.setSessionLoggingEnabled(!isLogging),
     },
