@@ -247,7 +247,7 @@ const PROGRAMS: Record<string, string> = {
 
 /**
  * Commands that do the same: a ban on one of them is one on each. What is in capitals stands for a word, and REST for all
- * that follow: where it is missing, they mean nothing to the others.
+ * that follow, if any: where it is missing, they mean nothing to the others.
  */
 export const SAME_COMMANDS = [
   'apt REST, apt-get REST',

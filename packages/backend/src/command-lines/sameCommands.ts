@@ -6,7 +6,10 @@ const PLACEHOLDER = /[A-Z]{2,}/g;
 const CLASSES = SAME_COMMANDS.map((commands) =>
   commands.map((command) => {
     const { words, options } = readCommand(command.split(' '))[0]!;
-    const text = words.join(' ').replaceAll('.', '\\.');
+    const text = words
+      .join(' ')
+      .replaceAll('.', '\\.')
+      .replace(/ REST$/, '(?: REST)?');
     const pattern = text.replaceAll(PLACEHOLDER, (name) => `(?<${name}>${name === 'REST' ? '.*' : '\\S+'})`);
     return {
       program: words[0],
@@ -27,7 +30,7 @@ export function sameCommands({ words, options }: Reading): string[][] {
       const others = given.filter((_, index) => !needed.includes(names[index]!));
       const text = [...words, ...others].join(' ');
       if (pattern.test(text))
-        return members.map(({ replacement }) => text.replace(pattern, replacement).split(' '));
+        return members.map(({ replacement }) => text.replace(pattern, replacement).trimEnd().split(' '));
     }
   }
   return [];

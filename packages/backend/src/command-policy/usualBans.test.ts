@@ -83,7 +83,13 @@ test('a ban holds behind any option, on every command that does the same, and as
     ],
     ['kubectl delete namespace *', 'deny', ['kubectl -n a delete ns prod', 'kubectl delete ns/prod']],
     ['kubectl delete namespace *', 'allow', ['kubectl get ns', 'kubectl delete pod ns']],
-    ['terraform destroy *', 'deny', ['terraform -chdir=a apply -auto-approve -destroy']],
+    [
+      'terraform destroy *',
+      'deny',
+      ['terraform -chdir=a apply -auto-approve -destroy', 'terraform apply -destroy'],
+    ],
+    ['npm install *', 'deny', ['npm i', 'npm --prefix a i', 'npm i x']],
+    ['npm install', 'allow', ['npm i x', 'npm init', 'npm']],
     ['terraform destroy *', 'allow', ['terraform apply -auto-approve', 'terraform plan -destroy']],
     ['Stop-Process *', 'deny', ['taskkill /F /IM nginx.exe'], 'windows'],
     ['Stop-Process -Name nginx*', 'deny', ['taskkill /F /IM nginx.exe'], 'cmd'],
@@ -247,11 +253,13 @@ test('a line is judged at once whatever it repeats, and not allowed where that i
 });
 
 test('of commands that do the same, a ban on each is one on all others', () => {
-  const fill = (command: string) =>
-    command.replace('REST', 'remove x').replace('VERB', 'stop').replace('UNIT', 'nginx');
-  for (const commands of SAME_COMMANDS.map((members) => members.map(fill)))
-    for (const ban of commands)
-      for (const line of commands) assert.equal(judge(line, { denylist: [ban] }), 'deny', `${ban}: ${line}`);
+  const fill = (command: string, rest: string) =>
+    command.replace('REST', rest).trim().replace('VERB', 'stop').replace('UNIT', 'nginx');
+  for (const rest of ['remove x', ''])
+    for (const commands of SAME_COMMANDS.map((members) => members.map((command) => fill(command, rest))))
+      for (const ban of commands)
+        for (const line of commands)
+          assert.equal(judge(line, { denylist: [ban] }), 'deny', `${ban}: ${line}`);
 });
 
 test('no usual ban makes a question of what it has nothing to do with', () => {
