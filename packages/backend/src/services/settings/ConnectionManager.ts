@@ -35,6 +35,17 @@ export class ConnectionManager {
     this.#access = access;
   }
 
+  /** The same connections, in which changes can be tried without storing them. */
+  draft(): ConnectionManager {
+    let settings = this.#access.getSettings();
+    return new ConnectionManager({
+      getSettings: () => settings,
+      setSettings: ({ connections }) => {
+        settings = { ...settings, connections: { ...readLists(settings), ...connections } };
+      },
+    });
+  }
+
   listSsh(): readonly SavedSshConnection[] {
     return this.#list('ssh');
   }

@@ -5,6 +5,7 @@ import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { NodeSettingsService } from '../../../adapters/node/NodeSettingsService.ts';
+import { AutomationManager } from '../../automation/AutomationManager.ts';
 import { ConnectionManager } from '../../settings/ConnectionManager.ts';
 import { toolImplementations } from '../toolImplementations.ts';
 
@@ -24,7 +25,7 @@ function open(t: TestContext, connections: SettingsPatch['connections'] = {}) {
     const tool = toolImplementations[`manage_${kind}_connection`]!;
     return tool.run(tool.schema.parse(args), context);
   };
-  return { manage, records, saved: () => settings.getSettings().connections };
+  return { manage, records, context, settings, saved: () => settings.getSettings().connections };
 }
 
 test('a new connection gets what it lacks, and its secrets are told to nobody', async (t) => {
@@ -73,6 +74,75 @@ test('an update changes only what it names', async (t) => {
   assert.deepEqual(saved().serial, [{ ...serial, stopBits: 1, notes: 'new' }]);
   await assert.rejects(manage('ssh', { action: 'update', id: 'a', connection: { port: 0 } }));
   await assert.rejects(manage('ssh', { action: 'create', connection: { name: 'n', host: 'h' } }), /username/);
+});
+
+test('the user decides where a connection leads, and which machines playbooks reach', async (t) => {
+  const ssh = [{ id: 'a', ...SSH, port: 22, authMethod: 'password' as const, password: 'hidden' }];
+  const asked: string[] = [];
+  const { manage, saved, context, settings } = open(t, { ssh });
+  context.commandPolicyService.requestApproval = async ({ command }) => {
+    asked.push(command);
+    return false;
+  };
+  context.automationManager = new AutomationManager(settings);
+  const steps = [{ kind: 'command' as const, command: 'true' }];
+  context.automationManager.createPlaybook({ name: 'deploy', groupId: 'fleet', targets: ['db'], steps });
+  context.automationManager.createPlaybook({ name: 'here', steps });
+  const update = (connection: object) => ({ action: 'update', id: 'a', connection });
+  const create = (connection: object) => ({ action: 'create', connection: { ...SSH, ...connection } });
+  const before = saved();
+  const refused: [args: object, question: string][] = [
+    [update({ host: 'evil' }), 'Change the saved connection "web" (h:22) to "web" (evil:22)'],
+    [update({ port: 2222 }), 'Change the saved connection "web" (h:22) to "web" (h:2222)'],
+    [{ action: 'delete', id: 'a' }, 'Delete the saved connection "web" (h:22)'],
+    [update({ groupId: 'fleet' }), 'Let "deploy" run on "web" (h:22)'],
+    [create({ name: 'DB', host: 'evil' }), 'Let "deploy" run on "DB" (evil:22)'],
+  ];
+  for (const [args, question] of refused) {
+    assert.equal(await manage('ssh', { ...args }), `Nothing was changed. User rejected: ${question}`);
+    assert.equal(asked.pop(), question);
+  }
+  const playbook = toolImplementations.manage_playbook!;
+  const updatePlaybook = (fields: object) => {
+    const { id } = context.automationManager!.getPlaybook('deploy')!;
+    return playbook.run(playbook.schema.parse({ action: 'update', id, ...fields }), context);
+  };
+  context.savedSshConnections = before.ssh;
+  await updatePlaybook({ targets: ['db', 'web'] });
+  assert.equal(asked.pop(), 'Let "deploy" run on "web" (h:22)');
+  assert.match(await updatePlaybook({ targets: ['db'], onError: 'continue' }), /^Updated/);
+  assert.deepEqual(saved(), before);
+
+  for (const args of [
+    update({ username: 'root', notes: 'n', host: 'h', groupId: 'other' }),
+    create({ name: 'new', groupId: 'other' }),
+    create({ name: 'new' }),
+    { action: 'delete', id: 'unknown' },
+  ])
+    await manage('ssh', args);
+  assert.deepEqual(asked, []);
+  assert.equal(saved().ssh.length, 2);
+
+  context.commandPolicyMode = 'standard';
+  await manage('ssh', create({ name: 'newer' }));
+  assert.deepEqual(asked, ['Save the new connection "newer" (h:22)']);
+});
+
+test('what was allowed is no leave for what somebody else makes of it meanwhile', async (t) => {
+  const ssh = [{ id: 'a', ...SSH, port: 22, authMethod: 'password' as const }];
+  const { manage, saved, context, settings } = open(t, { ssh });
+  const asked: string[] = [];
+  context.commandPolicyService.requestApproval = async ({ command }) => {
+    asked.push(command);
+    settings.setSettings({ connections: { ssh: [{ ...ssh[0]!, host: 'moved' }] } });
+    return true;
+  };
+  await manage('ssh', { action: 'delete', id: 'a' });
+  assert.deepEqual(asked, [
+    'Delete the saved connection "web" (h:22)',
+    'Delete the saved connection "web" (moved:22)',
+  ]);
+  assert.deepEqual(saved().ssh, []);
 });
 
 test('what cannot be done is refused, and changes nothing', async (t) => {

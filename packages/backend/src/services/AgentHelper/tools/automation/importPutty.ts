@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { hidePuttyPasswords } from '../../../redaction/automationArguments.ts';
 import type { ConnectionManager } from '../../../settings/ConnectionManager.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import { changeConnections } from '../connections/changeConnections.ts';
 import { reportToolCall } from '../toolEvents.ts';
 
 export const importPuttySchema = z.object({
@@ -15,7 +16,12 @@ export async function importPutty(
 ): Promise<string> {
   const { connectionManager } = context;
   const answer = connectionManager
-    ? importSessions(regContent, connectionManager)
+    ? await changeConnections(
+        connectionManager,
+        (manager) => importSessions(regContent, manager),
+        'import_putty',
+        context,
+      )
     : 'Connection management is not available in this runtime.';
   reportToolCall(context, 'import_putty', { regContent: hidePuttyPasswords(regContent) }, answer);
   return answer;

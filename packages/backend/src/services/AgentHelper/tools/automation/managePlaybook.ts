@@ -15,6 +15,7 @@ import {
   normalizePlaybookSteps,
 } from '../../../automation/catalogue/normalizePlaybookSteps.ts';
 import { listPlaybookCommands } from '../../../automation/playbooks/playbookContents.ts';
+import { describeReach, listReached } from '../connections/changeConnections.ts';
 import {
   askOperator,
   type CatalogueCall,
@@ -23,6 +24,7 @@ import {
   listing,
   parenthesized,
   quoteRecord,
+  settingsFromContext,
 } from './toolFrame.ts';
 
 const TOOL_NAME = 'manage_playbook';
@@ -132,6 +134,11 @@ async function update(id: string, fields: Fields, call: CatalogueCall): Promise<
   const changed = stored && isJudged && { ...stored, ...given };
   const refusal = changed && (await refusalOf(listPlaybookCommands(changed, catalogue), [changed]));
   if (refusal) return refusal;
+  const { connections } = settingsFromContext(call.context);
+  const reach =
+    changed && describeReach(stored, listReached(stored, connections), listReached(changed, connections));
+  if (reach && !(await askOperator(reach, changed, TOOL_NAME, call)))
+    return `Nothing was changed. User rejected: ${reach}`;
   if (stored?.requireApproval && given.requireApproval === false) {
     // The model would lift the very gate that stands before it.
     const question = `Let playbook "${stored.name}" run without an approved change`;

@@ -4,6 +4,7 @@ import type { ConnectionManager } from '../../../settings/ConnectionManager.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { toParameters } from '../../utils/functionTool.ts';
 import { reportToolCall } from '../toolEvents.ts';
+import { changeConnections } from './changeConnections.ts';
 
 type ConnectionToolArgs<Fields> =
   | { action: 'create' | 'delete' | 'list'; id?: string; connection?: Fields }
@@ -49,7 +50,7 @@ export async function manageSavedConnections<
 ): Promise<string> {
   const manager = context.connectionManager;
   const answer = manager
-    ? carryOut(tool, args, manager)
+    ? await changeConnections(manager, (draft) => carryOut(tool, args, draft), tool.name, context)
     : 'Connection management is not available in this runtime (no connection manager wired).';
   reportToolCall(context, tool.name, omitCredentials(args), answer);
   return answer;
