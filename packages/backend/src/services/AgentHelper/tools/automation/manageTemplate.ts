@@ -3,7 +3,10 @@ import { diffStrings } from '@tovrel/shared/automation/templates/diffStrings.ts'
 import { findTemplateFault, renderTemplate } from '@tovrel/shared/automation/templates/renderTemplate.ts';
 import { z } from 'zod';
 import type { AutomationManager } from '../../../automation/AutomationManager.ts';
-import { catalogueTool, listing } from './toolFrame.ts';
+import { pinCatalogue } from '../../../automation/catalogue/RunCatalogue.ts';
+import { commandIfAny } from '../../../automation/playbooks/playbookContents.ts';
+import { resolveTemplateWrite } from '../../../automation/playbooks/stepCommands.ts';
+import { type CatalogueCall, catalogueTool, listing } from './toolFrame.ts';
 
 export const manageTemplateSchema = z.object({
   action: z.enum(['create', 'update', 'delete', 'list', 'render', 'version']),
@@ -20,7 +23,8 @@ export const manageTemplateSchema = z.object({
 
 export const manageTemplate = catalogueTool<z.output<typeof manageTemplateSchema>>(
   'manage_template',
-  ({ action, id, name, body, variables, values }, { catalogue }) => {
+  async ({ action, id, name, body, variables, values }, call) => {
+    const { catalogue } = call;
     if (action === 'list')
       return listing('Templates', catalogue.listTemplates().map(summarize), 'No templates.');
     const fault = body && findTemplateFault(body);
@@ -33,7 +37,8 @@ export const manageTemplate = catalogueTool<z.output<typeof manageTemplateSchema
     if (!id) return `${action} requires id.`;
     if (action === 'update') {
       if (fault) return `Could not update template: ${fault}`;
-      return `Updated template "${catalogue.updateTemplate({ id, name, body, variables }).name}".`;
+      const refusal = body === undefined ? undefined : await judgeInstalled(id, body, call);
+      return refusal ?? `Updated template "${catalogue.updateTemplate({ id, name, body, variables }).name}".`;
     }
     if (action === 'delete') return `${catalogue.deleteTemplate(id) ? 'Deleted' : 'No'} template ${id}.`;
 
@@ -46,6 +51,33 @@ export const manageTemplate = catalogueTool<z.output<typeof manageTemplateSchema
       : saveVersion(catalogue, template, rendered, used);
   },
 );
+
+/** Why the body must not take the place of the stored one: playbooks install it at their next run, before which nobody is asked. */
+async function judgeInstalled(
+  id: string,
+  body: string,
+  { catalogue, refusalOf }: CatalogueCall,
+): Promise<string | undefined> {
+  const template = catalogue.listTemplates().find((stored) => stored.id === id);
+  if (!template || template.body === body) return undefined;
+  const changed = { ...pinCatalogue(catalogue), listTemplates: () => [{ ...template, body }] };
+  const uses = catalogue
+    .listPlaybooks()
+    .flatMap((playbook) => playbook.steps.map((step) => ({ playbook, step })))
+    .filter(({ step }) => step.kind === 'template' && step.templateId === id);
+  const commands = uses.flatMap(({ step }) =>
+    commandIfAny(() => resolveTemplateWrite(step, changed).command),
+  );
+  const places = uses.map(
+    ({ playbook, step }) => `Let playbook "${playbook.name}" write to ${step.templateTargetPath}`,
+  );
+  return refusalOf(
+    commands,
+    uses.map(({ playbook }) => playbook),
+    [],
+    `${places.join('\n')}:\n\n${body}`,
+  );
+}
 
 function summarize({ name, id, versions = [] }: ConfigTemplate): string {
   return `- ${name} (id=${id}, ${versions.length} version(s))`;

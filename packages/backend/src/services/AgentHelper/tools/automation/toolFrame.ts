@@ -28,6 +28,8 @@ export interface CatalogueCall {
     commands: readonly string[],
     scopes: readonly AutomationScope[],
     suppliedSecrets?: readonly string[],
+    /** What the question and the refusal say in place of commands that nobody can read. */
+    shown?: string,
   ): Promise<string | undefined>;
 }
 
@@ -40,7 +42,7 @@ export function catalogueTool<Args>(
   return async (args, context) => {
     const { automationManager: catalogue } = context;
     const shown = options.shownArgs?.(args, context) ?? args;
-    const refusalOf: CatalogueCall['refusalOf'] = async (commands, scopes, suppliedSecrets = []) => {
+    const refusalOf: CatalogueCall['refusalOf'] = async (commands, scopes, suppliedSecrets = [], shown) => {
       // The question and the refusal quote commands, in which parameters stand with their values.
       const hide = createSecretMasker([
         ...suppliedSecrets,
@@ -50,7 +52,7 @@ export function catalogueTool<Args>(
       const policy = await checkCommandsPolicy(commands, toolName, context, {
         machines: nameMachines(scopes, settings),
         systems: findTargetSystems(scopes, settings),
-        show: hide,
+        show: (command) => hide(shown ?? command),
       });
       return policy.message || undefined;
     };
