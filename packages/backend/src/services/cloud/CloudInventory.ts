@@ -17,11 +17,14 @@ export interface CloudAccount {
   alias?: string;
 }
 
-/** Each answers the provider's listing of the account's machines, parsed from JSON. */
-export type CloudFetchers = Record<
-  (typeof PROVIDERS)[CloudProvider]['fetcher'],
-  (account: CloudAccount, signal?: AbortSignal) => Promise<unknown>
->;
+/** Answers the provider's listing of the account's machines, parsed from JSON. */
+interface CloudFetcher {
+  (account: CloudAccount, signal?: AbortSignal): Promise<unknown>;
+  /** The program of this machine that it runs for that, with its arguments. */
+  commandFor?(account: CloudAccount): string[];
+}
+
+export type CloudFetchers = Record<(typeof PROVIDERS)[CloudProvider]['fetcher'], CloudFetcher>;
 
 /** An empty member does not filter; `tagValue` counts only with `tagKey`. */
 export type CloudFilter = Partial<Record<(typeof EXACT_FILTERS)[number] | 'tagKey' | 'tagValue', string>>;
@@ -68,6 +71,14 @@ export class CloudInventory {
     this.#accounts.clear();
     this.#resources.clear();
     for (const account of accounts) if (account.accountId) this.addAccount(account);
+  }
+
+  /** What a sync runs on this machine, each program with its arguments. */
+  listCommands(): string[][] {
+    return this.listAccounts().flatMap((account) => {
+      const fetchListing = this.#fetchers[PROVIDERS[account.provider]?.fetcher];
+      return fetchListing?.commandFor ? [fetchListing.commandFor(account)] : [];
+    });
   }
 
   /** Fetches one account after another; one that fails does not stop the rest. No resource is removed. */

@@ -12,15 +12,20 @@ export interface CloudFetcherDeps {
 
 /** Fetchers that ask each provider's own command-line tool, with the region and credentials of the settings. */
 export function cloudFetchers({ readAccounts, resolveSecret }: CloudFetcherDeps): CloudFetchers {
-  const fetcher =
-    (program: string, argumentsFor: (accountId: string, region?: string) => string[]) =>
-    async ({ provider, accountId }: CloudAccount, signal?: AbortSignal) => {
-      const saved = readAccounts().find(
-        (entry) => entry.provider === provider && entry.accountId === accountId,
-      );
-      const secret = saved?.secretRef && resolveSecret(saved.secretRef);
-      return runCliJson(program, argumentsFor(accountId, saved?.region), readVariables(secret ?? ''), signal);
+  const findSaved = ({ provider, accountId }: CloudAccount) =>
+    readAccounts().find((entry) => entry.provider === provider && entry.accountId === accountId);
+  const fetcher = (program: string, argumentsFor: (accountId: string, region?: string) => string[]) => {
+    const listArguments = (account: CloudAccount) =>
+      argumentsFor(account.accountId, findSaved(account)?.region);
+    const fetch = async (account: CloudAccount, signal?: AbortSignal) => {
+      const secretRef = findSaved(account)?.secretRef;
+      const secret = secretRef && resolveSecret(secretRef);
+      return runCliJson(program, listArguments(account), readVariables(secret ?? ''), signal);
     };
+    return Object.assign(fetch, {
+      commandFor: (account: CloudAccount) => [program, ...listArguments(account)],
+    });
+  };
   return {
     fetchAwsInstances: fetcher('aws', (_accountId, region) => [
       ...['ec2', 'describe-instances', '--output', 'json'],

@@ -24,9 +24,14 @@ export interface PodStatus {
   memLimitMiB?: number;
 }
 
-/** The table of all pods of the cluster that kubectl is set to on this machine. */
-export function runPodListing(signal?: AbortSignal): Promise<string> {
-  return runProgram('kubectl', ['get', 'pods', '-A'], { timeLimitMs: LISTING_TIME_LIMIT_MS, signal });
+/** What prints the table of all pods of a cluster, by default of the one that kubectl is set to on this machine. */
+export function podListingCommand(context?: string): [program: string, ...args: string[]] {
+  return ['kubectl', 'get', 'pods', '-A', ...(context ? [`--context=${context}`] : [])];
+}
+
+export function runPodListing(context?: string, signal?: AbortSignal): Promise<string> {
+  const [program, ...args] = podListingCommand(context);
+  return runProgram(program, args, { timeLimitMs: LISTING_TIME_LIMIT_MS, signal });
 }
 
 /** The pods of a table or of kubectl's JSON list, which may also come as its text. */

@@ -1,7 +1,7 @@
 import { CLOUD_PROVIDERS } from '@tovrel/shared/settings/settings.ts';
 import { z } from 'zod';
 import { linesOr } from '../toolAnswers.ts';
-import { observabilityTool } from './observabilityTool.ts';
+import { observabilityTool, refusalOfPrograms } from './observabilityTool.ts';
 
 export const manageGitopsSchema = z.object({
   action: z
@@ -93,7 +93,7 @@ export const getCloudInventory = observabilityTool({
   name: 'get_cloud_inventory',
   schema: getCloudInventorySchema,
   failurePrefix: 'cloud error',
-  async answer({ action, provider, state, region }, { cloud }, { signal }) {
+  async answer({ action, provider, state, region }, { cloud }, call) {
     if (action === 'summary') {
       const { total, byProvider, byState } = cloud.summary();
       return `Cloud inventory: ${total} resources. By provider: ${JSON.stringify(byProvider)}. By state: ${JSON.stringify(byState)}.`;
@@ -106,7 +106,9 @@ export const getCloudInventory = observabilityTool({
           `- [${found.provider}] ${found.name} (${found.machineType ?? found.kind}) ${found.state ?? ''} ${found.region ?? ''}`,
       );
     }
-    const { added, errors } = await cloud.sync(signal);
+    const refusal = await refusalOfPrograms(cloud.listCommands(), 'get_cloud_inventory', call);
+    if (refusal) return refusal;
+    const { added, errors } = await cloud.sync(call.signal);
     return `Synced ${added} resources${errors.length > 0 ? `, ${errors.length} account error(s)` : ''}.`;
   },
 });

@@ -1,8 +1,10 @@
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { z } from 'zod';
+import { quotePosixWord } from '../../../../util/text/quotePosixWord.ts';
 import type { ObservabilityHandle } from '../../../observability/createObservability.ts';
 import type { BuiltInToolName } from '../../catalogue/builtInToolInfo.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
+import { checkCommandsPolicy } from '../commands/commandPolicyCheck.ts';
 import { type BuiltInTool, implement } from '../tables/ToolTable.ts';
 import { clipToolAnswer } from '../toolAnswers.ts';
 import { reportToolCall } from '../toolEvents.ts';
@@ -19,6 +21,24 @@ interface ObservabilityTool<Schema extends z.ZodType> {
     handle: ObservabilityHandle,
     context: ToolExecutionContext,
   ): string | Promise<string>;
+}
+
+const PLAIN_WORD = /^[\w@%+=:,./-]+$/;
+
+/**
+ * Why the command policy refuses programs that a tool runs on this machine, each with its arguments; nothing when it allows
+ * them. What they are set up to run may stand in files that the agent can write.
+ */
+export async function refusalOfPrograms(
+  commands: readonly (readonly string[])[],
+  toolName: BuiltInToolName,
+  context: ToolExecutionContext,
+): Promise<string> {
+  const lines = commands.map((words) =>
+    words.map((word) => (PLAIN_WORD.test(word) ? word : quotePosixWord(word))).join(' '),
+  );
+  const { message } = await checkCommandsPolicy(lines, toolName, context, { machines: ['this machine'] });
+  return message;
 }
 
 /** A tool that answers one text from the observability services and shows that text in the chat. */

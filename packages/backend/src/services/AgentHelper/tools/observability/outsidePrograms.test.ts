@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { createReadStream } from 'node:fs';
+import { createReadStream, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { CloudProvider } from '@tovrel/shared/settings/settings.ts';
@@ -34,6 +34,61 @@ function callTool(provider: CloudProvider | undefined, signal?: AbortSignal): Pr
   cloud.addAccount({ provider, accountId: '1' });
   return getCloudInventory.run({ action: 'sync' }, context);
 }
+
+test('what runs on this machine is judged as it runs, and of the cluster that was asked for', async (t) => {
+  const runs = join(temporaryDirectory(t), 'runs');
+  const print = `echo "$(basename "$0") $*" >> '${runs}'; echo []`;
+  writeFileSync(runs, '');
+  const listing = 'NAMESPACE NAME READY STATUS RESTARTS AGE\nshop web 1/1 Running 0 1d';
+  programsOnPath(t, { aws: print, gcloud: print, kubectl: `${print}; echo '${listing}'` });
+  const readAccounts = () => [
+    { id: 'a', provider: 'aws' as const, accountId: '1', name: 'a', enabled: true, region: 'eu-west-1' },
+  ];
+  const cloud = new CloudInventory(cloudFetchers({ readAccounts, resolveSecret: () => undefined }));
+  cloud.addAccount({ provider: 'aws', accountId: '1' });
+  cloud.addAccount({ provider: 'gcp', accountId: "it's" });
+  const observability = { cloud, infraMonitor: new InfraMonitor() } as ObservabilityHandle;
+  const asked: [command: string, place?: string][] = [];
+  let isAllowed = false;
+  const { context } = createToolContext(createTerminalService(), {
+    observability,
+    commandPolicyService: {
+      evaluate: async () => 'ask',
+      requestApproval: async ({ command, tabName }) => {
+        asked.push([command, tabName]);
+        return isAllowed;
+      },
+    },
+  });
+  const callAll = async () => [
+    await collectInfra.run({ context: 'prod' }, context),
+    await getCloudInventory.run({ action: 'sync' }, context),
+  ];
+  const commands = [
+    'kubectl get pods -A --context=prod',
+    "aws ec2 describe-instances --output json --region eu-west-1\ngcloud compute instances list --format json --project 'it'\\''s'",
+  ];
+  assert.deepEqual(
+    await callAll(),
+    commands.map((command) => `User rejected command: ${command}`),
+  );
+  assert.deepEqual(
+    asked,
+    commands.map((command) => [command, 'this machine']),
+  );
+  assert.equal(readFileSync(runs, 'utf8'), '');
+
+  isAllowed = true;
+  assert.deepEqual(await callAll(), [
+    'k8s prod: 1 pods, 0 not-ready, 0 CrashLoopBackOff.',
+    'Synced 0 resources.',
+  ]);
+  assert.equal(readFileSync(runs, 'utf8'), `${commands.join('\n').replace("'it'\\''s'", "it's")}\n`);
+  // What is handed over and what is known already runs nothing.
+  await collectInfra.run({ kubectlJson: listing }, context);
+  await getCloudInventory.run({ action: 'summary' }, context);
+  assert.equal(asked.length, 4);
+});
 
 /** A launcher whose child hangs. Only that child holds the pipe, which therefore ends when it does. */
 function hangingProgram(t: TestContext, program: string) {

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { ingestOtlp } from '../../../apm/parseOtlpJson.ts';
-import { readPodPayload, runPodListing } from '../../../infra/podListing.ts';
-import { observabilityTool } from './observabilityTool.ts';
+import { podListingCommand, readPodPayload, runPodListing } from '../../../infra/podListing.ts';
+import { observabilityTool, refusalOfPrograms } from './observabilityTool.ts';
 
 /** The model is told that it is required; whoever takes it says better than a validator what is missing. */
 const anyPayload = (description: string) =>
@@ -75,7 +75,7 @@ export const getDemSummary = observabilityTool({
 });
 
 export const collectInfraSchema = z.object({
-  context: z.string().optional().describe('The name of the cluster context; "default" when omitted'),
+  context: z.string().optional().describe('The name of the cluster context; the current one when omitted'),
   kubectlJson: z
     .unknown()
     .meta({ type: 'object' })
@@ -89,9 +89,16 @@ export const collectInfra = observabilityTool({
   name: 'collect_infra',
   schema: collectInfraSchema,
   failurePrefix: 'infra collect failed (kubectl or cluster unavailable)',
-  async answer({ context = 'default', kubectlJson }, { infraMonitor }, { signal }) {
-    const pods = readPodPayload(kubectlJson ?? (await runPodListing(signal)));
-    const { totalPods, notReadyPods, crashLoopPods } = infraMonitor.recordCluster(context, pods, []);
-    return `k8s ${context}: ${totalPods} pods, ${notReadyPods} not-ready, ${crashLoopPods} CrashLoopBackOff.`;
+  async answer({ context, kubectlJson }, { infraMonitor }, call) {
+    let payload = kubectlJson;
+    if (payload === undefined || payload === null) {
+      const refusal = await refusalOfPrograms([podListingCommand(context)], 'collect_infra', call);
+      if (refusal) return refusal;
+      payload = await runPodListing(context, call.signal);
+    }
+    const pods = readPodPayload(payload);
+    const name = context ?? 'default';
+    const { totalPods, notReadyPods, crashLoopPods } = infraMonitor.recordCluster(name, pods, []);
+    return `k8s ${name}: ${totalPods} pods, ${notReadyPods} not-ready, ${crashLoopPods} CrashLoopBackOff.`;
   },
 });
