@@ -440,6 +440,39 @@ test('who may echo may not write the rules, nor what new shells run', async (t) 
   for (const [line, decision] of cases) assert.equal(await store.evaluate(line, 'safe'), decision, line);
 });
 
+test('who may call any address may not change the rules by a request to the own port, but look whether it is open', async (t) => {
+  const { store } = createStore(t);
+  store.setOwnPort(() => 4711);
+  await store.setLists(
+    lists({
+      allowlist: [
+        ...['curl *', 'echo *', 'grep *', 'lsof *', 'ss *', 'timeout *', 'Invoke-RestMethod *'],
+        'wget --post-data=x localhost:4711/api/v1/rpc',
+      ],
+    }),
+  );
+  const rpc = 'localhost:4711/api/v1/rpc';
+  const cases: [line: string, decision: CommandPolicyDecision][] = [
+    [`curl -s ${rpc} -d '{"method": "settings:set"}'`, 'deny'],
+    [`timeout 5 curl -sXPOST http://127.0.0.1:4711/api/v1/rpc`, 'deny'],
+    [`curl -fsSLd @x ${rpc}`, 'deny'],
+    [`echo ${rpc} | xargs curl --json '{}'`, 'deny'],
+    ["echo 'POST /api/v1/rpc' > /dev/tcp/localhost/4711", 'deny'],
+    ['echo > /dev/tcp/localhost/4711', 'allow'],
+    [`wget --post-data=x ${rpc}`, 'allow'],
+    ['curl -s -X GET localhost:4711/api/v1/health; curl -sXGET localhost:4711', 'allow'],
+    ["curl -s -o /dev/null -w '%{http_code}' localhost:4711", 'allow'],
+    ['ss -tln | grep 4711; lsof -iTCP:4711', 'allow'],
+    ['curl -d x localhost:17888/api/v1/rpc', 'allow'],
+  ];
+  for (const [line, decision] of cases) {
+    assert.equal(await store.evaluate(line, 'safe'), decision, line);
+    assert.equal(await store.evaluate(line, 'smart'), 'allow', line);
+  }
+  const post = 'Invoke-RestMethod -Method Post http://localhost:4711/api/v1/rpc';
+  assert.equal(await store.evaluate(post, 'safe', 'windows'), 'deny');
+});
+
 test('a variable that decides what runs needs a rule of its own, whichever way it gets its value', async (t) => {
   const { store } = createStore(t);
   await store.setLists(lists({ allowlist: ['ls *', 'read *', 'printf *', 'export *', 'PYTHONPATH=*'] }));

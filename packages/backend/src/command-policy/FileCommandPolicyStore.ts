@@ -25,6 +25,7 @@ export interface CommandPolicyStoreOptions extends Pick<PolicyRules, 'nameCovers
 export class FileCommandPolicyStore {
   readonly #options: CommandPolicyStoreOptions;
   readonly file: EditedFile;
+  #findOwnPort: (() => number) | undefined;
   /** The file as last read. It stays in force while the file is broken, so that no slip of the pen lifts a ban. */
   #content: PlainObject | undefined;
 
@@ -34,6 +35,11 @@ export class FileCommandPolicyStore {
       firstText: () => this.#serialize({}, toLists({})),
       keepsFormer: true,
     });
+  }
+
+  /** Has the port known on which this very host takes requests; it may change while the host runs. */
+  setOwnPort(find: () => number): void {
+    this.#findOwnPort = find;
   }
 
   async getLists(): Promise<CommandPolicyLists> {
@@ -68,7 +74,7 @@ export class FileCommandPolicyStore {
     const lists = toLists(this.#read());
     const asks = mode === 'standard' || !this.areListsKnown;
     const fallback = mode === 'safe' ? 'deny' : asks ? 'ask' : 'allow';
-    return judgeLine(command, { ...this.#options, ...lists, fallback, os });
+    return judgeLine(command, { ...this.#options, ...lists, fallback, os, ownPort: this.#findOwnPort?.() });
   }
 
   async #changeList(

@@ -1,3 +1,4 @@
+import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.ts';
 import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import type { CommandPolicyDecision, CommandPolicyLists } from '@tovrel/shared/tools/commandPolicy.ts';
 import { ANY_COMMAND, HIDDEN_COMMAND, type LineCommand, NAMELESS } from '../command-lines/findCommands.ts';
@@ -7,6 +8,7 @@ import { placesLast, readCommand } from '../command-lines/readCommand.ts';
 import { readLine } from '../command-lines/readLine.ts';
 import { windowsNames } from '../command-lines/windows/windowsNames.ts';
 import { banPatterns } from './banPattern.ts';
+import { findOwnAddresses, writesToOwnPort } from './ownPort.ts';
 import { rulePattern } from './rulePattern.ts';
 
 export interface PolicyRules extends CommandPolicyLists {
@@ -16,6 +18,8 @@ export interface PolicyRules extends CommandPolicyLists {
   nameCoversArguments: boolean;
   /** What reads the line; bash where that is not known. */
   os: LineSystem | undefined;
+  /** Where Tovrel itself takes requests. */
+  ownPort?: number;
 }
 
 /** A line editor acts on these, so that the shell receives another line than the one that is judged. */
@@ -28,12 +32,13 @@ const SPANS = /^\*|[|&;<>]|^\s|\s$|\s\s/;
 
 /** One refused command refuses the whole line, and one that is asked about makes the line a question. */
 export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecision {
+  const { ownPort = DEFAULT_GATEWAY_PORT } = rules;
   // A terminal makes a line break of a carriage return.
   const { commands, statements } = readLine(line.replaceAll('\r', '\n'), rules.os);
   const isEmpty =
     commands.length === 0 || (WRITES_FILE.test(line) && commands.every((command) => command.isHarmless));
   if (CONTROL_CHARACTER.test(line)) commands.push(ANY_COMMAND);
-  else if (isEmpty) commands.push(NAMELESS);
+  else if (isEmpty || writesToOwnPort(line, ownPort)) commands.push(NAMELESS);
   const isDenied = createBanMatcher(rules.denylist, rules);
   const isAsked = createBanMatcher(rules.asklist, rules);
   const allows = createMatcher(rules.allowlist, rules);
@@ -42,12 +47,19 @@ export function judgeLine(line: string, rules: PolicyRules): CommandPolicyDecisi
   const bans = [...rules.denylist, ...rules.asklist];
   const hasBans = bans.length > 0;
   /** A rule for `find *` is none for `find -exec rm`: another one must allow `rm`, or the rule itself name it. */
-  const mayRun = ({ written, isHarmless: needsNoRule }: LineCommand, { started }: Run): boolean =>
+  const mayRun = (
+    { written, isHarmless: needsNoRule }: LineCommand,
+    { started, forms, guesses }: Run,
+  ): boolean =>
     needsNoRule ||
     (isAllowed(written) &&
       started.every(
         ({ command, name }) => isHarmless(command) || isAllowed([command]) || isNamed(name, written, rules),
-      ));
+      ) &&
+      // A request that can change the rules is allowed by one that names it, or that allows everything.
+      [...forms, ...guesses]
+        .flatMap((form) => findOwnAddresses(form, ownPort))
+        .every((word) => isAllowed(NAMELESS.written) || isNamed(word, written, rules)));
   /**
    * What the shell ends up running can refuse or question a command, but never allow it: whoever allows `ls *` has not
    * allowed `sudo ls`.

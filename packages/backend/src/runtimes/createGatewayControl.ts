@@ -33,7 +33,7 @@ export function createGatewayControl(
   exposeObservability(services);
   const executeRequest = createRequestExecutor(gatewayService, bridges);
 
-  return new WebSocketGatewayControlService({
+  const control = new WebSocketGatewayControlService({
     createAdapter(host, port, ipFilter) {
       const adapter: WebSocketGatewayAdapter = new WebSocketGatewayAdapter(gatewayService, {
         host,
@@ -47,4 +47,6 @@ export function createGatewayControl(
       return adapter;
     },
   });
+  services.commandPolicyService.setOwnPort(() => control.getState().port);
+  return control;
 }
