@@ -1,4 +1,5 @@
 import type { SyntaxNode } from 'unbash';
+import { ANY_COMMAND, type LineCommand, NAMELESS } from './findCommands.ts';
 import { findGivenValues } from './givenValues.ts';
 
 const START_FILE =
@@ -12,18 +13,45 @@ export function isStartFile(path: string): boolean {
 /** Tovrel's rules, settings and secrets, by the names that they have where nobody has chosen others. */
 const OWN_FILE = /(^|[\\/])((Tovrel|\.kor(backend|vash)-data)[\\/][^\\/]+\.(json|key)|command-policy\.json)$/;
 
-/** Whether who writes there decides what may run, now or in the next shell, as far as a path alone can tell. */
-export function isDecisiveFile(path: string): boolean {
-  return isStartFile(path) || OWN_FILE.test(path);
+/** What others than shells run. */
+const COMMAND_FILES = [
+  // By the clock, at a start or at a login.
+  /^(\/private)?\/etc\/(anacrontab|cron(tab|\.\w+\/.+)|environment|init\.d\/.+|ld\.so\.preload|rc\.local)$/,
+  /^(\/private)?\/(usr|var)\/(lib|spool)\/cron\/.+$/,
+  /(^\/(etc|run|(usr\/)?(local\/)?lib)|\/\.config|\/\.local\/share)\/systemd\/(system|user)\/.+$/,
+  /(\.config|\/etc\/xdg)\/autostart\/.+$|Library\/Launch(Agents|Daemons)\/.+$|Programs\/Startup\/.+$/i,
+  /(^|\/)\.(login|logout|mkshrc|pam_environment|tcshrc|x(initrc|profile|session(rc)?))$/,
+  // For whoever has a key.
+  /(^|\/)((administrators_)?authorized_keys2?|\.ssh\/(config|environment|rc))$/i,
+  // For what otherwise only shows something, such as `git status`, `kubectl get` or the name of a command.
+  /(^|\/)([^/]*\.git\/(.+\/)?(config(\.worktree)?|hooks\/.+)|\.gitconfig|\.config\/git\/config|etc\/gitconfig)$/i,
+  /(^|\/)(\.(aws|kube)\/(config|credentials)|\.(psql|sqlite)rc|(\.config|etc)\/fish\/(completions|functions)\/.+)$/i,
+];
+
+/** Whether others than shells run what stands in the file, by themselves or for a command that only shows something. */
+export function isCommandFile(path: string): boolean {
+  const plainPath = path.replaceAll('\\', '/');
+  return COMMAND_FILES.some((files) => files.test(plainPath));
 }
 
-/** Whether a line of bash writes into such a file. */
-export function writesDecisiveFile(nodes: readonly SyntaxNode[]): boolean {
+/**
+ * What writing to the file counts as, as far as a path alone can tell. Who writes Tovrel's rules or a start file decides what
+ * every later line means; any other file runs only what it holds.
+ */
+export function commandsByWriting(path: string): LineCommand[] {
+  if (isStartFile(path) || OWN_FILE.test(path)) return [ANY_COMMAND];
+  return isCommandFile(path) ? [NAMELESS] : [];
+}
+
+/** The same for all files into which a line of bash writes. */
+export function commandsByRedirecting(nodes: readonly SyntaxNode[]): LineCommand[] {
   const targets = nodes.flatMap((node) =>
     node.type === 'Redirect' && node.operator !== '<' && node.target ? [node.target] : [],
   );
   const isVariable = targets.some(({ value }) => /(\$\w+|[})])$/.test(value));
   const names = isVariable ? findGivenValues(nodes).flatMap((text) => text.split(/[=()\s]+/)) : [];
   const isPattern = targets.some(({ parts }) => parts?.some(({ type }) => /Glob|Brace/.test(type)));
-  return isPattern || [...targets.map(({ value }) => value), ...names].some(isDecisiveFile);
+  return isPattern
+    ? [ANY_COMMAND]
+    : [...targets.map(({ value }) => value), ...names].flatMap(commandsByWriting);
 }

@@ -1,6 +1,6 @@
 import type { LineSystem } from '@tovrel/shared/terminals/terminals.ts';
 import { forEachChild, parse, type SyntaxNode } from 'unbash';
-import { writesDecisiveFile } from './decisiveFiles.ts';
+import { commandsByRedirecting } from './decisiveFiles.ts';
 import { ANY_COMMAND, findCommands, HIDDEN_COMMAND, type LineCommand } from './findCommands.ts';
 import { findNodes } from './findNodes.ts';
 import { hidesCommands } from './hidesCommands.ts';
@@ -25,9 +25,8 @@ export function readLine(line: string, system: LineSystem | undefined): LineRead
   const script = parse(line);
   if (isDeeper(script, MAX_DEPTH)) return { commands: [ANY_COMMAND], statements: [line] };
   const nodes = findNodes(script);
-  const commands = findCommands(script, line);
-  if (writesDecisiveFile(nodes)) commands.push(ANY_COMMAND);
-  else if (hidesCommands(nodes)) commands.push(HIDDEN_COMMAND);
+  const commands = [...findCommands(script, line), ...commandsByRedirecting(nodes)];
+  if (hidesCommands(nodes)) commands.push(HIDDEN_COMMAND);
   return {
     commands,
     statements: nodes.filter(({ type }) => STATEMENT.test(type)).map(({ pos, end }) => line.slice(pos, end)),

@@ -1,4 +1,4 @@
-import { isDecisiveFile } from '../decisiveFiles.ts';
+import { commandsByWriting } from '../decisiveFiles.ts';
 import { ANY_COMMAND, HARMLESS, HIDDEN_COMMAND, type LineCommand, NAMELESS } from '../findCommands.ts';
 import { decidesWhatRuns } from '../givenValues.ts';
 import {
@@ -180,7 +180,7 @@ export class PowerShellReader {
     // A comment or the next line may be its target.
     const isOdd = /[#`]/.test(this.#take(BLANKS) ?? '') || this.#meets(END_OF_COMMAND);
     if (isOdd) this.commands.push(HIDDEN_COMMAND);
-    else if (isDecisiveFile(this.#readWord(false).meant)) this.commands.push(ANY_COMMAND);
+    else this.commands.push(...commandsByWriting(this.#readWord(false).meant));
     return true;
   }
 

@@ -1,5 +1,5 @@
-import { isDecisiveFile } from '../decisiveFiles.ts';
-import { ANY_COMMAND, type LineCommand } from '../findCommands.ts';
+import { commandsByWriting } from '../decisiveFiles.ts';
+import type { LineCommand } from '../findCommands.ts';
 import { isHarmless } from '../isHarmless.ts';
 
 /** Its quotes end where they can, or else with the line: any other choice would be tried for ever. */
@@ -57,7 +57,7 @@ export function readCmdLine(text: string): { commands: LineCommand[]; statements
 function readStatement(statement: string): LineCommand[] {
   const text = statement.replace(TEXT_OR_REDIRECTION, '$1').replace(NAME, '$1 ');
   const files = Array.from(statement.matchAll(WRITTEN_FILE), ([, file = '']) => withoutSigns(file));
-  const decisive = files.some(isDecisiveFile) ? [ANY_COMMAND] : [];
+  const decisive = files.flatMap(commandsByWriting);
   const words = text.match(/(?:"[^"]*"?|[^\s"])+/g);
   if (!words) return decisive;
   const meant = words.map(withoutSigns);

@@ -58,7 +58,7 @@ export class OwnFiles {
 }
 
 /** Where a write to the path would arrive, also when nothing is there yet. */
-async function followLinks(path: string, links = 0): Promise<string> {
+export async function followLinks(path: string, links = 0): Promise<string> {
   const existing = await realpath(path).catch(() => undefined);
   const parent = dirname(path);
   if (existing !== undefined || parent === path) return existing ?? path;

@@ -1,21 +1,10 @@
 import type { Dirent } from 'node:fs';
 import { constants } from 'node:fs';
-import {
-  lstat,
-  mkdir,
-  open,
-  readdir,
-  realpath,
-  rename,
-  rm,
-  rmdir,
-  stat,
-  symlink,
-  unlink,
-} from 'node:fs/promises';
+import { lstat, mkdir, open, readdir, rename, rm, rmdir, stat, symlink, unlink } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
 import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
+import { followLinks } from '../../security/OwnFiles.ts';
 import { chunkLength, chunkOffset } from '../chunkBounds.ts';
 import {
   formatFileMode,
@@ -140,7 +129,7 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
     }
   },
 
-  realPath: (_ptyId, path) => realpath(path),
+  realPath: (_ptyId, path) => followLinks(path),
 
   downloadFileToLocalPath: (_ptyId, sourcePath, localTargetPath, options) =>
     copyLocalFile(sourcePath, localTargetPath, options),
