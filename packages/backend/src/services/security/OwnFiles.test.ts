@@ -47,4 +47,14 @@ test('an own file is known by whatever name leads to it, and what the agent look
     ['data-of-another', false],
   ];
   for (const [path, isOwn] of cases) assert.equal(await ownFiles.includes(`${root}/${path}`), isOwn, path);
+
+  // A copied directory takes along what lies in it.
+  for (const [path, isTaken] of [
+    ['', true],
+    ['work/..', true],
+    ['data/skills', false],
+    ['data-of-another', false],
+    ['work/notes.txt', false],
+  ] as const)
+    assert.equal(await ownFiles.includes(`${root}/${path}`, true), isTaken, path);
 });

@@ -25,8 +25,8 @@ export class OwnFiles {
     this.#places = places;
   }
 
-  /** Whether writing to the path would change or add such a file. */
-  async includes(path: string): Promise<boolean> {
+  /** Whether writing to the path would change or add such a file, or else copying all that lies there take one along. */
+  async includes(path: string, isCopied = false): Promise<boolean> {
     const target = await followLinks(isAbsolute(path) ? path : join(homedir(), path));
     const own = await Promise.all(this.#places.directories.map(identify));
     const open = await Promise.all((await this.#places.open()).map(identify));
@@ -36,8 +36,15 @@ export class OwnFiles {
       return found !== undefined && !open.includes(found);
     };
     if (await isOwn(target)) return true;
+    if (isCopied && (await this.#lieBelow(target))) return true;
     for (const name of await this.#findOtherNames(target)) if (await isOwn(name)) return true;
     return false;
+  }
+
+  async #lieBelow(path: string): Promise<boolean> {
+    const directories = await Promise.all(this.#places.directories.map((place) => followLinks(place)));
+    const around = await Promise.all(directories.flatMap(withParents).map(identify));
+    return around.includes(await identify(path));
   }
 
   /** The names that a file with several ones has in Tovrel's directories. */

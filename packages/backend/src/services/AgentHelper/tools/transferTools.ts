@@ -17,7 +17,7 @@ import type {
   ToolExecutionContext,
 } from '../ToolExecutionContext.ts';
 import { askAboutOwnFiles } from './files/askAboutOwnFiles.ts';
-import { checkStartFiles } from './files/checkStartFiles.ts';
+import { checkStartFiles, spareStartFiles } from './files/checkStartFiles.ts';
 import { finishSubTool, startSubTool } from './toolEvents.ts';
 import {
   checkFilesystemForTool,
@@ -52,7 +52,7 @@ export async function copyBetweenTabs(
   args: z.infer<typeof copyBetweenTabsSchema>,
   context: ToolExecutionContext,
 ): Promise<string> {
-  const { fileTransferService, sessionId, agentRunId, messageId, background, ownFiles } = context;
+  const { fileTransferService, sessionId, agentRunId, messageId, background } = context;
   if (!fileTransferService) return NO_SERVICE;
   const source = findSide(
     context,
@@ -76,7 +76,7 @@ export async function copyBetweenTabs(
     input: args,
   });
   try {
-    const wasAllowed = await askAboutTarget(target, args, context);
+    const checkTarget = await askAboutSides(source, target, args, context);
     const transfer = fileTransferService.startTransfer({
       origin: 'agent',
       mode: 'copy',
@@ -89,7 +89,7 @@ export async function copyBetweenTabs(
       sessionId,
       ...present({ agentRunId }),
       toolMessageId: messageId,
-      ...(!wasAllowed && { checkTarget: spare(ownFiles) }),
+      checkTarget,
       onSettled: tellRun.bind(undefined, background),
     });
     // The copy begins only after this turn, so the run knows of it before it can end.
@@ -153,25 +153,30 @@ function findSide(
   return message === undefined ? resolution : { ok: false, message };
 }
 
-/** Answers whether the user was asked about Tovrel's own files, as far as the names of the copies lead to them. */
-async function askAboutTarget(
+/** Has everything judged that the names of the copies tell, and answers what must still be looked at when all are known. */
+async function askAboutSides(
+  source: { terminal: TerminalRecord },
   { terminal }: { terminal: TerminalRecord },
   { targetDirPath, sourcePaths }: z.infer<typeof copyBetweenTabsSchema>,
   context: ToolExecutionContext,
-): Promise<boolean> {
-  const copies = sourcePaths.map((path) =>
+): Promise<(path: string) => Promise<void>> {
+  const { ownFiles } = context;
+  const toolName = 'copy_between_tabs';
+  const tabName = terminalDisplayName(terminal);
+  const sourceTab = { terminalId: source.terminal.id, tabName: terminalDisplayName(source.terminal) };
+  await askAboutOwnFiles({ ...sourceTab, toolName, paths: sourcePaths, copiedTo: tabName }, context);
+
+  const paths = sourcePaths.map((path) =>
     joinPathForOs(targetDirPath, basenamePathForOs(path), terminal.remoteOs),
   );
-  const tab = { terminalId: terminal.id, tabName: terminalDisplayName(terminal) };
-  const write = { ...tab, toolName: 'copy_between_tabs', paths: copies };
+  const write = { terminalId: terminal.id, tabName, toolName, paths };
   await checkStartFiles(write, context);
-  return askAboutOwnFiles(write, context);
-}
-
-/** A copied directory may hold names that lead to them, by which the user has not been asked. */
-function spare(ownFiles: ToolExecutionContext['ownFiles']): (path: string) => Promise<void> {
+  const wasAsked = await askAboutOwnFiles(write, context);
+  // A copied directory may hold names that lead to such files, by which nobody has been asked.
+  const spare = await spareStartFiles(write, context);
   return async (path) => {
-    if (!(await ownFiles.includes(path))) return;
+    await spare(path);
+    if (wasAsked || !(await ownFiles.includes(path))) return;
     throw new Error(
       `${path} leads to where Tovrel keeps its own rules, settings and secrets. Copy to it by itself, so that the user is asked.`,
     );

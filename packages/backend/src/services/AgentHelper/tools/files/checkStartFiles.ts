@@ -1,7 +1,15 @@
 import { isCommandFile, isStartFile } from '../../../../command-lines/decisiveFiles.ts';
+import { isSameOrDescendantPath } from '../../../files/osPaths.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { ANY_LINE, checkCommandPolicy } from '../commands/commandPolicyCheck.ts';
 import type { FileChange } from './askAboutOwnFiles.ts';
+
+/** A repository that is copied brings its own settings, whether it is new there or not. */
+const IN_REPOSITORY = /\.git([\\/]|$)/;
+
+/** Also a whole directory of such files, as `.ssh`. */
+const holdsCommands = (path: string) =>
+  isCommandFile(path) || (!IN_REPOSITORY.test(path) && isCommandFile(`${path}/config`));
 
 type Target = Pick<FileChange, 'terminalId' | 'paths'>;
 
@@ -36,7 +44,35 @@ async function findCommandFiles(
   const find = (isFound: (path: string) => boolean) =>
     paths.flatMap((path, index) => [path, reached[index]!].find(isFound) ?? []);
   const startFiles = find(isStartFile);
-  const names = [...new Set([...startFiles, ...find(isCommandFile)])].join(', ');
+  const names = [...new Set([...startFiles, ...find(holdsCommands)])].join(', ');
   if (startFiles.length > 0) return { names: `${names}, which shells run by themselves`, line: ANY_LINE };
   return names ? { names: `${names}, by which commands can run unasked`, line: '' } : undefined;
+}
+
+/**
+ * Answers what fails for a further place of the same kind where nobody has been asked about it, as in a directory that is
+ * copied. It may outlive its call, and so holds nothing of it.
+ */
+export async function spareStartFiles(
+  { terminalId, paths: judged }: Target,
+  { terminalService, commandPolicyService, commandPolicyMode }: ToolExecutionContext,
+): Promise<(path: string) => Promise<void>> {
+  const [os] = terminalService.getLineSystems(terminalId);
+  const isAllowed = async (line: string) =>
+    (await commandPolicyService.evaluate(line, commandPolicyMode, os)) === 'allow';
+  if (await isAllowed(ANY_LINE)) return async () => {};
+  const places = await Promise.all(
+    judged.map((path) => terminalService.resolvePathForFileSystem(terminalId, path)),
+  );
+  /** Who was asked about `.ssh` was asked about all in it. */
+  const wasJudged = (path: string) =>
+    places.some((place) => place === path || (holdsCommands(place) && isSameOrDescendantPath(path, place)));
+  return async (path) => {
+    if (IN_REPOSITORY.test(path)) return;
+    const found = await findCommandFiles({ terminalId, paths: [path] }, { terminalService });
+    if (found && !wasJudged(path) && !(await isAllowed(found.line)))
+      throw new Error(
+        `The copy would write to ${found.names}. Copy to it by itself, so that this is judged.`,
+      );
+  };
 }
