@@ -39,14 +39,14 @@ async function newPage(t: TestContext, options?: Parameters<typeof browser.newPa
 }
 
 /** Opens the document with the test in the gateway's place; `subscribed` waits for the page's next request. */
-async function open(page: Page, html: string) {
+async function open(page: Page, html: string, root = 'https://ops.example') {
   const requests = new Listeners<[socket: WebSocketRoute, id: string]>();
   await page.route('**/dashboard?*', (route) => route.fulfill({ contentType: 'text/html', body: html }));
   await page.routeWebSocket(/./, (socket) =>
     socket.onMessage((text) => requests.notify(socket, JSON.parse(String(text)).id)),
   );
   const subscribed = requests.next();
-  await page.goto('https://ops.example/dashboard?access_token=s3cret');
+  await page.goto(`${root}/dashboard?access_token=s3cret`);
   return { subscribed, requests };
 }
 
@@ -106,10 +106,11 @@ test('without its socket the page polls with its token, and an outdated replay d
   const state = stateOf({ fleet: { ...fleet, hostNames: { 'core-sw1': 'Core switch' } }, extras });
   const page = await newPage(t);
   await page.clock.install();
-  await page.route('**/dashboard/json?access_token=s3cret', (route) => route.fulfill({ json: state }));
-  const { subscribed, requests } = await open(page, renderLiveDashboardHtml(emptyFleet(1)));
+  const root = 'https://ops.example/below';
+  await page.route(`${root}/dashboard/json?access_token=s3cret`, (route) => route.fulfill({ json: state }));
+  const { subscribed, requests } = await open(page, renderLiveDashboardHtml(emptyFleet(1)), root);
   const [socket] = await subscribed;
-  assert.equal(socket.url(), 'wss://ops.example/?access_token=s3cret');
+  assert.equal(socket.url(), 'wss://ops.example/below/?access_token=s3cret');
   const subscribedAgain = requests.next();
   await socket.close();
   while ((await page.locator('#headline').textContent()) !== state.headline) await page.clock.runFor(1000);

@@ -38,7 +38,9 @@ export function runLiveClient(jsonUrl: string): void {
   const retryMs = 5000;
   const silenceMs = 10_000;
   const unauthorizedCode = 1008;
-  const socketUrl = `${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/`;
+  // A proxy may serve the page below a path of its own.
+  const root = location.pathname.replace(/\/dashboard\/?$/, '');
+  const socketUrl = `${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}${root}/`;
   const draw = createPainter();
   let shownAt = Number(document.getElementById('live-indicator')?.dataset.at);
   let pollTimer: ReturnType<typeof setInterval> | undefined;
@@ -63,7 +65,7 @@ export function runLiveClient(jsonUrl: string): void {
 
   function poll() {
     pollTimer ??= setInterval(() => {
-      fetch(withAccessToken(jsonUrl), { signal: AbortSignal.timeout(retryMs) })
+      fetch(withAccessToken(root + jsonUrl), { signal: AbortSignal.timeout(retryMs) })
         .then((response) => {
           if (response.status !== 401) return response.json() as Promise<DrawnState>;
           stopAsking();
