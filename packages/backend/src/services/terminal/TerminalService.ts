@@ -186,6 +186,11 @@ export class TerminalService {
     return this.#list.get(terminalId)?.record;
   }
 
+  /** Whether the tab is there, or just being opened: what is typed then waits for it. */
+  hasTerminal(terminalId: string): boolean {
+    return this.#list.has(terminalId) || this.#sessions.pendingStart(terminalId) !== undefined;
+  }
+
   /** Fails with "Terminal ID not found". */
   getTerminalOrThrow(terminalId: string): TerminalRecord {
     return this.#list.getOrThrow(terminalId).record;

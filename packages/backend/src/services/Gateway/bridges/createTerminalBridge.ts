@@ -49,6 +49,7 @@ export function createTerminalBridge(
           monitorIdentity: terminals.getMonitorIdentity(id) ?? undefined,
         }),
       ),
+    hasTerminal: (terminalId) => terminals.hasTerminal(terminalId),
     async createTab(partial) {
       const open = [...terminals.getDisplayTerminals(), ...opening];
       const config = createAutoTerminalConfig(open, partial, lastNumber);

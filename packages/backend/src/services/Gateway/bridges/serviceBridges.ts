@@ -36,6 +36,7 @@ export type ListedTerminal = Pick<
 
 export interface TerminalBridge {
   listTerminals(): ListedTerminal[];
+  hasTerminal(terminalId: string): boolean;
   /** Whatever the client's configuration leaves out is filled in. */
   createTab(config: PlainObject): Awaitable<{ id: string }>;
   write(terminalId: string, data: string): Awaitable<void>;

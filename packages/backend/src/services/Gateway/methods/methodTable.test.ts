@@ -264,6 +264,19 @@ test('a client opens tabs, types into them, reads on from an offset, and moves f
     [second.id],
   );
   assert.notEqual((await openTab()).id, terminalId, 'another client may still type into the closed one');
+  for (const [method, params] of [
+    ['terminal:write', { data: 'y\n' }],
+    ['terminal:writePaths', { paths: ['/tmp'] }],
+    ['terminal:getBufferDelta', { fromOffset: 0 }],
+  ] as const) {
+    const answer = await client.request(method, { terminalId, ...params });
+    assert.deepEqual(answer.error, { code: 'NOT_FOUND', message: `Terminal not found: ${terminalId}` });
+  }
+  // What is typed into a tab that is still being opened waits for it.
+  const opened = client.call('terminal:createTab', { config: { id: 'mine' } });
+  await client.call('terminal:write', { terminalId: 'mine', data: 'echo $((40 + 3))-ready\n' });
+  await opened;
+  await client.push<{ data?: string } | undefined>((output) => /43-ready/.test(output?.data ?? ''));
 
   // Behind a number that is too high to count on, the next free one would be looked for without end.
   const id = `local-${'9'.repeat(20)}`;

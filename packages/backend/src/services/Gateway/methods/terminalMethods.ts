@@ -1,5 +1,6 @@
 import { optionalText } from '@tovrel/shared/util/looseJson.ts';
 import type { ServiceBridges } from '../bridges/serviceBridges.ts';
+import { WebSocketRpcError } from '../WebSocketRpcError.ts';
 import { methodsOf, ok } from './GatewayMethod.ts';
 import {
   badRequest,
@@ -18,6 +19,17 @@ const terminal = methodsOf('terminalBridge');
 
 const terminalId = (params: RequestParameters) => readStringParam(params, 'terminalId');
 
+/** What is typed into a tab that is gone reaches nobody, and its client has to hear of that. */
+function ofOpenTab<Arguments extends [terminalId: string, ...unknown[]]>(
+  read: (params: RequestParameters) => Arguments,
+) {
+  return (params: RequestParameters, { terminalBridge }: ServiceBridges): Arguments => {
+    const args = read(params);
+    if (terminalBridge?.hasTerminal?.(args[0]) !== false) return args;
+    throw new WebSocketRpcError('NOT_FOUND', `Terminal not found: ${args[0]}`);
+  };
+}
+
 export const terminalMethods = {
   'terminal:list': terminal('listTerminals', () => [], {
     answer: (terminals) => ({ terminals }),
@@ -27,13 +39,17 @@ export const terminalMethods = {
     answer: ({ id }) => ({ id }),
     refusal: 'Terminal creation is not available on this websocket gateway.',
   }),
-  'terminal:write': terminal('write', (params) => [terminalId(params), readStringParam(params, 'data')], {
-    answer: ok,
-    refusal: 'Terminal write is not available on this websocket gateway.',
-  }),
+  'terminal:write': terminal(
+    'write',
+    ofOpenTab((params) => [terminalId(params), readStringParam(params, 'data')]),
+    { answer: ok, refusal: 'Terminal write is not available on this websocket gateway.' },
+  ),
   'terminal:writePaths': terminal(
     'writePaths',
-    (params) => [terminalId(params), readStringListParam(params, 'paths', 'paths must be string array.')],
+    ofOpenTab((params) => [
+      terminalId(params),
+      readStringListParam(params, 'paths', 'paths must be string array.'),
+    ]),
     { answer: ok },
   ),
   'terminal:resize': terminal(
@@ -60,10 +76,13 @@ export const terminalMethods = {
     (params) => [terminalId(params), readAnyStringParam(params, 'selectionText')],
     { answer: ok },
   ),
-  'terminal:getBufferDelta': terminal('getBufferDelta', (params) => [
-    terminalId(params),
-    readIntegerParam(params, 'fromOffset', 0, Number.MAX_SAFE_INTEGER),
-  ]),
+  'terminal:getBufferDelta': terminal(
+    'getBufferDelta',
+    ofOpenTab((params) => [
+      terminalId(params),
+      readIntegerParam(params, 'fromOffset', 0, Number.MAX_SAFE_INTEGER),
+    ]),
+  ),
   'terminal:generateCommandDraft': terminal('generateCommandDraft', (params) => [
     terminalId(params),
     readStringParam(params, 'prompt'),
