@@ -88,24 +88,25 @@ test('a refused client sees only the close code', async (t) => {
   assert.equal(hub.transports.size, 0);
 });
 
-test('requests are charged to the client, typing is not', async (t) => {
+test('requests are charged to the client, but not typing nor what holds the agent back', async (t) => {
   const { port } = await startAdapter(t, { rateLimiter: new GatewayRateLimiter({ capacity: 1 }) });
   const socket = new WebSocket(`ws://127.0.0.1:${port}/`);
   await once(socket, 'open');
-  for (const [id, method] of ['terminal:write', 'terminal:write', 'echo', 'echo'].entries()) {
-    socket.send(JSON.stringify({ id, method }));
-  }
-  const frames = await readFrames(socket, 4);
-  assert.deepEqual(frames.map(({ id, ok }) => [id, ok]).sort(), [
-    ['0', true],
-    ['1', true],
-    ['2', true],
-    ['3', false],
-  ]);
-  assert.deepEqual(frames.find(({ id }) => id === '3')?.error, {
-    code: 'RATE_LIMITED',
-    message: 'rate limited; retry in 1s',
-  });
+  const free = ['terminal:write', 'agent:stopTask', 'agent:replyMessage', 'agent:replyCommandApproval'];
+  const methods = ['echo', 'echo', ...free, ...free];
+  for (const method of methods) socket.send(JSON.stringify({ id: method, method }));
+  const frames = await readFrames(socket, methods.length);
+  assert.deepEqual(
+    frames.filter(({ ok }) => !ok),
+    [
+      {
+        type: 'gateway:response',
+        id: 'echo',
+        ok: false,
+        error: { code: 'RATE_LIMITED', message: 'rate limited; retry in 1s' },
+      },
+    ],
+  );
   socket.close();
 });
 

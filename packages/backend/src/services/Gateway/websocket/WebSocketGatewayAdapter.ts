@@ -43,8 +43,23 @@ export interface TransportRegistry {
   unregisterTransport(transportId: string): void;
 }
 
-/** Every keystroke is a request of its own, so typing is not charged to the request budget. */
-const UNCHARGED_METHODS = new Set(['terminal:write', 'terminal:resize']);
+/**
+ * What is not charged to the request budget, which everybody at the client's address shares: typing, of which every
+ * keystroke is a request of its own, and whatever holds the agent back.
+ */
+const UNCHARGED_METHODS = new Set([
+  'terminal:write',
+  'terminal:resize',
+  'terminal:kill',
+  'agent:stopTask',
+  'agent:replyMessage',
+  'agent:replyCommandApproval',
+  'agent:rollbackToMessage',
+  'agent:deleteChatSession',
+  'agent:deleteChatSessions',
+  'filesystem:cancelTransfer',
+  'filesystem:cancelTransferTask',
+]);
 
 /** How soon a client has to leave whose token is withdrawn, in the settings or by hand in their file. */
 const TOKEN_CHECK_MS = 2000;
