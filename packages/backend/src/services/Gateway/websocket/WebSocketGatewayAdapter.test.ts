@@ -197,6 +197,20 @@ test('routes match exactly, by parts, or below their base', () => {
   }
 });
 
+test('a quiet connection carries a ping every 30 seconds, before a proxy would end it', async (t) => {
+  const { port, hub } = await startAdapter(t);
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const socket = new WebSocket(`ws://127.0.0.1:${port}`);
+  await once(socket, 'open');
+  while (hub.transports.size === 0) await setImmediate();
+  for (let ping = 0; ping < 3; ping++) {
+    const pinged = once(socket, 'ping');
+    t.mock.timers.tick(30_000);
+    await pinged;
+  }
+  socket.terminate();
+});
+
 test('the system watches over a quiet connection, whose client may have lost its network', async (t) => {
   const { port } = await startAdapter(t);
   const socket = new WebSocket(`ws://127.0.0.1:${port}`);

@@ -64,6 +64,9 @@ const UNCHARGED_METHODS = new Set([
 /** How soon a client has to leave whose token is withdrawn, in the settings or by hand in their file. */
 const TOKEN_CHECK_MS = 2000;
 
+/** Most proxies and routers drop a connection that carries nothing for a minute, some after 50 seconds. */
+const PING_MS = 30_000;
+
 const CLOSE_GOING_AWAY = 1001;
 const CLOSE_POLICY_VIOLATION = 1008;
 
@@ -182,7 +185,11 @@ export class WebSocketGatewayAdapter {
       send: (frame) => transport.answer(frame),
       push: (frame) => transport.push(frame),
     });
-    socket.on('close', () => connection.close());
+    const pings = setInterval(() => socket.ping(), PING_MS).unref();
+    socket.on('close', () => {
+      clearInterval(pings);
+      connection.close();
+    });
     if (this.#admission.needsToken(request)) this.#watchToken(socket, request);
     this.#logger.info(`[WebSocketGatewayAdapter] Client connected: ${address} (${transport.id})`);
     return connection;
