@@ -27,7 +27,10 @@ test('a program on this machine needs no token, a web page opened on it does', a
     ['127.0.0.1', {}, true],
     ['::ffff:127.0.0.1', { host: '127.0.0.1:17888' }, true],
     ['::1', { host: '[::1]:17888', origin: 'http://localhost:5173' }, true],
-    ['127.0.0.1', { host: `${hostname()}:17888` }, true],
+    ['127.0.0.1', { host: '0.0.0.0:17888', origin: 'http://0.0.0.0:17888' }, true],
+    // By this name a proxy on this machine is called too.
+    ['127.0.0.1', { host: `${hostname()}:17888` }, false],
+    ['127.0.0.1', { host: '192.168.1.10:17888' }, false],
     ['127.0.0.1', { origin: 'https://evil.example' }, false],
     ['127.0.0.1', { origin: 'http://127.evil.example' }, false],
     ['127.0.0.1', { origin: 'null' }, false],

@@ -1,5 +1,4 @@
 import type { IncomingMessage } from 'node:http';
-import { hostname } from 'node:os';
 import { KeyedTurns } from '../../../util/async/KeyedTurns.ts';
 import type { GatewayRateLimiter } from './GatewayRateLimiter.ts';
 import type { GatewayLogger } from './gatewayServer.ts';
@@ -29,7 +28,8 @@ export interface ClientAdmissionOptions {
   logger: GatewayLogger;
 }
 
-type AdmissionRequest = Pick<IncomingMessage, 'headers' | 'url'> & { socket: { remoteAddress?: string } };
+type AdmissionRequest = Pick<IncomingMessage, 'headers' | 'url'> &
+  Partial<Pick<IncomingMessage, 'httpVersion' | 'rawHeaders'>> & { socket: { remoteAddress?: string } };
 
 /** The peer's network address; request headers play no part in it. */
 function clientAddress(request: AdmissionRequest): string {
@@ -56,9 +56,32 @@ const PROXY_HEADERS = [
   'via',
 ];
 
+const LOOPBACK_HOST = /^(localhost|127\.\d+\.\d+\.\d+|0\.0\.0\.0|\[::1?\])$/;
+
+/** Whether the address leads only programs of this machine to it; `0.0.0.0` is the one that the server prints. */
+function isLoopbackUrl(address: string): boolean {
+  return LOOPBACK_HOST.test(URL.parse(address)?.hostname ?? '');
+}
+
 /** Whether the request began on this machine; one that a proxy here has relayed did not. */
 export function isFromThisMachine(request: AdmissionRequest): boolean {
-  return isLoopbackAddress(clientAddress(request)) && !PROXY_HEADERS.some((name) => name in request.headers);
+  return isLoopbackAddress(clientAddress(request)) && !isRelayed(request);
+}
+
+/** How a request begins that nginx relays by its usual lines for WebSockets: programs write "Upgrade", or "Host" first. */
+const NGINX_LINES = /^(Upgrade,[^,]*,)?Connection,(upgrade|close),/;
+
+/**
+ * Many proxies say that they relay only when they are told to, but pass on the name by which the client has called them,
+ * or speak HTTP/1.0. A foreign name is also that of a web page whose domain has been pointed at this machine.
+ */
+function isRelayed({ headers, httpVersion, rawHeaders = [] }: AdmissionRequest): boolean {
+  return (
+    PROXY_HEADERS.some((name) => name in headers) ||
+    httpVersion === '1.0' ||
+    NGINX_LINES.test(rawHeaders.slice(0, 5).join()) ||
+    (headers.host !== undefined && !isLoopbackUrl(`http://${headers.host}`))
+  );
 }
 
 /**
@@ -98,7 +121,10 @@ export class ClientAdmission {
     const { accessTokenAuth } = this.#options;
     if (!accessTokenAuth) return false;
     const mayOmitToken = accessTokenAuth.allowLocalhostWithoutToken !== false;
-    return !(mayOmitToken && isFromThisMachine(request) && isOwnOrigin(request));
+    // A page of another site that is open in a browser here names that site as its origin.
+    const { origin } = request.headers;
+    const isOwnOrigin = origin === undefined || isLoopbackUrl(origin);
+    return !(mayOmitToken && isOwnOrigin && isFromThisMachine(request));
   }
 
   /** Whether the token that let the client in is no longer anybody's. */
@@ -156,21 +182,4 @@ export class ClientAdmission {
     rateLimiter?.recordAuthFailure(clientKey);
     return 'invalid access token';
   }
-}
-
-/**
- * Whether a loopback request comes from a program of this machine and not from a web page that happens to be
- * open in a browser here: a page of another site names itself in `Origin`, and one that has pointed its own
- * domain at this machine names that domain in `Host`.
- */
-function isOwnOrigin({ headers }: AdmissionRequest): boolean {
-  if (headers.origin !== undefined) {
-    const originHost = URL.parse(headers.origin)?.hostname;
-    if (!originHost || !/^(localhost|\[::1\]|127\.\d+\.\d+\.\d+)$/.test(originHost)) return false;
-  }
-  if (headers.host === undefined) return true;
-  const host = URL.parse(`http://${headers.host}`)?.hostname.toLowerCase();
-  if (!host) return false;
-  const isIpAddress = host.startsWith('[') || /^\d+\.\d+\.\d+\.\d+$/.test(host);
-  return isIpAddress || host === 'localhost' || host === hostname().toLowerCase();
 }
