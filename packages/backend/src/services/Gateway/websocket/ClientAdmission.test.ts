@@ -84,6 +84,23 @@ test('behind a proxy on this machine wrong tokens lock out the client that it na
   assert.equal(reasons.at(-1), 'locked-out');
 });
 
+test('a client with a withdrawn token and one that guesses lock out nobody whose token has opened', async () => {
+  const valid = new Set(['old', 'new', 'newest']);
+  const { admission, reasons } = admissionWith({
+    rateLimiter: new GatewayRateLimiter({ authFailureLimit: 2 }),
+    accessTokenAuth: { verifyToken: async (token) => valid.has(token) },
+  });
+  const admits = (token: string) => admission.admit(requestFrom('10.0.0.9', { 'x-access-token': token }));
+  assert.deepEqual([await admits('old'), await admits('new')], [true, true]);
+  valid.delete('old');
+  for (let attempt = 0; attempt < 5; attempt++) assert.equal(await admits('old'), false);
+  assert.equal(await admits('newest'), true);
+
+  for (const guess of ['a', 'b', 'c']) assert.equal(await admits(guess), false);
+  assert.deepEqual([await admits('new'), await admits('old'), await admits('d')], [true, false, false]);
+  assert.deepEqual(reasons.slice(-3), ['locked-out', 'invalid access token', 'locked-out']);
+});
+
 test('behind a proxy that names nobody the right token waits for no wrong one', async () => {
   const { promise: neverChecked } = Promise.withResolvers<boolean>();
   const { admission } = admissionWith({

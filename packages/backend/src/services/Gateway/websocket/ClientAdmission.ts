@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import { KeyedTurns } from '../../../util/async/KeyedTurns.ts';
 import type { GatewayRateLimiter } from './GatewayRateLimiter.ts';
@@ -84,6 +85,8 @@ function isRelayed({ headers, httpVersion, rawHeaders = [] }: AdmissionRequest):
   );
 }
 
+const REMEMBERED_TOKENS = 1000;
+
 /**
  * Decides who may use the gateway's port, by one rule for WebSocket connections and every HTTP route: network
  * range first, then the access token, which only this machine's own programs do without.
@@ -91,6 +94,11 @@ function isRelayed({ headers, httpVersion, rawHeaders = [] }: AdmissionRequest):
 export class ClientAdmission {
   readonly #options: ClientAdmissionOptions;
   readonly #verifications = new KeyedTurns();
+  /**
+   * Hashes of tokens that have opened the port. Many clients may share an address, and whoever shows one of these does not
+   * guess: a withdrawn one locks nobody out, and a valid one opens also while others at its address are locked out.
+   */
+  readonly #issuedTokens = new Set<string>();
 
   constructor(options: ClientAdmissionOptions) {
     this.#options = options;
@@ -162,24 +170,34 @@ export class ClientAdmission {
     accessTokenAuth: AccessTokenAuth,
   ): Promise<string | undefined> {
     const { rateLimiter, logger } = this.#options;
-    // The loopback address stands for everybody behind such a proxy, and a stranger must not shut the others out.
-    if (rateLimiter?.isLockedOut(clientKey) && !isLoopbackAddress(clientKey)) return 'locked-out';
-
     const token = extractAccessToken(request);
+    const tokenHash = hash('sha256', token ?? '');
+    const limiter = this.#issuedTokens.has(tokenHash) ? undefined : rateLimiter;
+    // The loopback address stands for everybody behind such a proxy, and a stranger must not shut the others out.
+    if (limiter?.isLockedOut(clientKey) && !isLoopbackAddress(clientKey)) return 'locked-out';
+
     if (!token) {
-      rateLimiter?.recordAuthFailure(clientKey);
+      limiter?.recordAuthFailure(clientKey);
       return 'missing access token';
     }
     try {
       if (await accessTokenAuth.verifyToken(token)) {
-        rateLimiter?.recordAuthSuccess(clientKey);
+        this.#rememberIssued(tokenHash);
+        limiter?.recordAuthSuccess(clientKey);
         return undefined;
       }
     } catch (error) {
       logger.warn('[WebSocketGatewayAdapter] Access token verification failed.', error);
       return 'token verification failed';
     }
-    rateLimiter?.recordAuthFailure(clientKey);
+    limiter?.recordAuthFailure(clientKey);
     return 'invalid access token';
+  }
+
+  #rememberIssued(tokenHash: string): void {
+    this.#issuedTokens.add(tokenHash);
+    const [oldest] = this.#issuedTokens;
+    if (oldest !== undefined && this.#issuedTokens.size > REMEMBERED_TOKENS)
+      this.#issuedTokens.delete(oldest);
   }
 }
