@@ -218,6 +218,35 @@ test('nobody logs in again by himself where the other side has ended the session
   assert.equal(await lose('no server', await findFreePort()), true);
 });
 
+test('nobody logs in again by himself where idle people are logged out, but whoever leaves the shell does', {
+  skip: lacks('zsh') || lacks('mksh'),
+}, async (t) => {
+  const users = { bash: '/bin/bash', zsh: '/bin/zsh', mksh: '/bin/mksh' };
+  const server = await startSshServer({ users });
+  t.after(() => server.close());
+  const service = createTerminalService({ backends: { ssh: backend } });
+  const { host, port, password } = server;
+  const ends = async (username: string, typed: string) => {
+    const id = `${username} ${typed}`;
+    t.after(() => service.kill(id));
+    await service.createTerminal({
+      ...{ type: 'ssh', id, title: id, cols: 80, rows: 24 },
+      ...{ host, port, username, authMethod: 'password', password },
+    });
+    await until(() => service.getTerminalById(id)?.runtimeState === 'ready');
+    await service.runCommandAndWait(id, 'true');
+    service.write(id, typed);
+    await until(() => service.getTerminalById(id)?.runtimeState === 'exited');
+    return service.getTerminalById(id)?.reconnectState?.scheduled ?? false;
+  };
+  for (const shell of Object.keys(users)) {
+    const isTriedAgain = await Promise.all(
+      ['TMOUT=3\r', 'TMOUT=3\rexit\r', '\x04'].map((typed) => ends(shell, typed)),
+    );
+    assert.deepEqual(isTriedAgain, [false, true, true], shell);
+  }
+});
+
 test('what the start files ask is shown, and answered by the user alone', async (t) => {
   const server = await startSshServer();
   t.after(() => server.close());

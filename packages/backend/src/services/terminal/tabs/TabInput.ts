@@ -33,6 +33,8 @@ export class TabInput {
   #holdsInterrupt = false;
   /** Whether what was typed last began a line at a prompt. */
   hasBegunLine = false;
+  /** When something was typed last, by `performance.now()`. */
+  typedAtMs = Number.NEGATIVE_INFINITY;
   /** When the latest part of an unfinished line came to nothing because the connection was lost. */
   #lineLostAtMs = Number.NEGATIVE_INFINITY;
   /** The latest answers to programs, the oldest first. */
@@ -101,6 +103,7 @@ export class TabInput {
   }
 
   #type(data: string): void {
+    this.typedAtMs = performance.now();
     this.#commands.noteInput(data);
     typeText(this.#backend, this.#record.ptyId, data);
   }

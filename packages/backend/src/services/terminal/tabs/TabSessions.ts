@@ -22,6 +22,9 @@ const MAX_QUICK_ENDS = 5;
 /** The pause before the restart after a second quick end; it doubles with each further one. */
 const QUICK_END_PAUSE_MS = 250;
 
+/** Within this time a shell ends of which its user takes leave. */
+const GOODBYE_MS = 2000;
+
 const NEW_SHELL = statusLine('warning', 'The connection was lost. This is a new shell.');
 
 /** The shells and connections behind the tabs: what they report, and what follows when one ends. */
@@ -157,6 +160,7 @@ export class TabSessions {
       return;
     }
     if (tab.session !== session) return;
+    if (hasLoggedOut(tab, code, commandCode)) tab.lastEnd = 'over';
     tab.missesLine = true;
     if (session.unshown && tab.lastEnd !== 'unreached') this.#show(tab, session.unshown);
     const exitCode = Number.isInteger(code) ? code : -1;
@@ -287,6 +291,16 @@ export class TabSessions {
   cancelReconnect(terminalId: string): void {
     this.#reconnects.clear(terminalId);
   }
+}
+
+/**
+ * Whether the shell has ended in order while nobody typed and nothing ran: hosts log idle people out like that, and would do
+ * so again and again.
+ */
+function hasLoggedOut({ record, commands, input }: TerminalTab, code: number, commandCode = code): boolean {
+  const isIdle = !commands.active && !commands.shell.state.isRunning;
+  const isInOrder = code >= 0 && code === commandCode;
+  return record.type === 'ssh' && isIdle && isInOrder && performance.now() - input.typedAtMs > GOODBYE_MS;
 }
 
 function startState(tab: TerminalTab): TerminalRuntimeState {
