@@ -18,11 +18,13 @@ import type {
   FileCopyOptions,
   FileStat,
   SessionEnd,
+  SpawnOptions,
   TerminalBackend,
   TerminalFileSystemBackend,
 } from '../terminal/TerminalBackend.ts';
 import { SSH_PORT } from '../terminal/terminalConnectionSupport.ts';
-import { KnownHosts } from './connection/KnownHosts.ts';
+import { KnownHosts, knownHostAddress } from './connection/KnownHosts.ts';
+import { PasswordTurns } from './connection/PasswordTurns.ts';
 import { loadSshClient } from './connection/sshClient.ts';
 import { OutputMark } from './OutputMark.ts';
 import { SshSession } from './SshSession.ts';
@@ -51,6 +53,7 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
   readonly #knownHosts: KnownHosts;
   readonly #timing: SshTiming;
   readonly #cutOffs = new Map<string, number>();
+  readonly #passwordTurns = new PasswordTurns();
   readonly #sessions = new SshSessions();
   readonly #writes = new ChunkWriteSessions();
   readonly #drafts = new RemoteDrafts(this.#sessions);
@@ -62,13 +65,14 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     this.#timing = { ...SSH_TIMING, ...timing };
   }
 
-  async spawn(config: TerminalConfig): Promise<string> {
+  async spawn(config: TerminalConfig, { returnsByItself = false }: SpawnOptions = {}): Promise<string> {
     if (config.type !== 'ssh') throw new Error('SSHBackend only supports ssh connections');
     const ssh2 = await loadSshClient();
     const session: SshSession = new SshSession(normalizeAddress(config), () => {
       this.#writes.closeAll(config.id);
       this.#sessions.remove(session);
     });
+    session.returnsByItself = returnsByItself;
     this.#sessions.add(session);
     session.sftp.opened.add((sftp) => void this.#drafts.removeStranded(config.id, sftp));
     const context = {
@@ -76,12 +80,23 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
       knownHosts: this.#knownHosts,
       timing: this.#timing,
       cutOffs: this.#cutOffs,
+      passwordTurns: this.#passwordTurns,
     };
     startSession(session, context).catch((error) => {
       log.error(`${config.id} could not be started:`, error);
       session.end(-1);
     });
     return config.id;
+  }
+
+  isPasswordAccepted(config: TerminalConfig): boolean {
+    const answers: (boolean | undefined)[] = [];
+    let hop: SshEndpointConfig | undefined = config.type === 'ssh' ? normalizeAddress(config) : undefined;
+    for (; hop; hop = hop.jumpHost) {
+      const { username, password } = hop;
+      if (password) answers.push(this.#passwordTurns.isAccepted([username, password, knownHostAddress(hop)]));
+    }
+    return answers.includes(true) && !answers.includes(false);
   }
 
   write(ptyId: string, data: string): void {

@@ -38,6 +38,8 @@ export class SshSession {
   isAsking = false;
   /** Whether the user has typed something since the last line feed of the start files. */
   isAnswering = false;
+  /** Nobody has asked for it now, so it waits its turn to log in. */
+  returnsByItself = false;
   refusal = '';
   /** A login that cannot even be tried fares no better the next time. */
   outlook: SessionEnd | undefined = 'refused';

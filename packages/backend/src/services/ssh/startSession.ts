@@ -101,14 +101,15 @@ function fail(session: SshSession, what: string, error: unknown): void {
   const isProxyLogin = error instanceof ProxyLoginRefused;
   const isOwnLogin = error instanceof Error && 'level' in error && error.level === 'client-authentication';
   const isRefused = isProxyLogin || isOwnLogin;
+  const isSpared = session.outlook === 'spared';
   const place = isProxyLogin ? 'Proxies' : 'SSH';
   const wayOut =
     isRefused && session.config.entryId
       ? ` Correct it under Connections → ${place}, then right-click the tab to reconnect.`
       : '';
   if (isOwnLogin) session.report('failure', session.refusal + wayOut);
-  session.report('failure', `${what}: ${messageOf(error)}${isProxyLogin ? wayOut : ''}`);
-  session.end(-1, undefined, isRefused ? 'refused' : session.outlook);
+  if (!isSpared) session.report('failure', `${what}: ${messageOf(error)}${isProxyLogin ? wayOut : ''}`);
+  session.end(-1, undefined, isRefused && !isSpared ? 'refused' : session.outlook);
 }
 
 async function openTab(session: SshSession, client: Client, context: SshContext): Promise<void> {

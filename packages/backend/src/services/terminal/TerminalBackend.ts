@@ -6,9 +6,15 @@ import type { ShellActivity } from './shellActivity.ts';
  * How a remote session has ended, where it was not just lost:
  * - "refused": a machine on the way does not accept the login, and may lock the account of whoever goes on trying
  * - "unreached": nobody has answered, so no login was tried
+ * - "spared": others refuse the same password, so it was not offered
  * - "over": the other side has closed it in order, and would do so again
  */
-export type SessionEnd = 'refused' | 'unreached' | 'over';
+export type SessionEnd = 'refused' | 'unreached' | 'spared' | 'over';
+
+export interface SpawnOptions {
+  /** Nobody asks for the session now: it comes back with the system, or after its connection was lost. */
+  returnsByItself?: boolean;
+}
 
 /**
  * What the terminal service needs of a connection type. A session is addressed by the id that `spawn` returned;
@@ -20,7 +26,9 @@ export interface TerminalBackend {
    * Starts a session and answers as soon as it exists; a remote backend connects in the background and reports
    * progress and failure later, as output and exit.
    */
-  spawn(config: TerminalConfig): Promise<string>;
+  spawn(config: TerminalConfig, options?: SpawnOptions): Promise<string>;
+  /** Whether a password that has kept such a session from logging in is accepted now, or another has taken its place. */
+  isPasswordAccepted?(config: TerminalConfig): boolean;
   /** Sends input; a session that cannot take input yet drops it. */
   write(ptyId: string, data: string): void;
   resize(ptyId: string, cols: number, rows: number): void;

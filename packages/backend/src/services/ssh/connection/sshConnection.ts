@@ -2,13 +2,14 @@ import type { Duplex } from 'node:stream';
 import type { SshEndpointConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type ssh2 from 'ssh2';
-import type { Client, ConnectConfig } from 'ssh2';
+import type { AuthHandlerMiddleware, Client, ConnectConfig } from 'ssh2';
 import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
 import type { SessionEnd } from '../../terminal/TerminalBackend.ts';
 import { SSH_KEEPALIVE_COUNT_MAX, type SshTiming } from '../sshTiming.ts';
 import { type KnownHosts, knownHostAddress } from './KnownHosts.ts';
+import type { PasswordTurns, TellAnswer } from './PasswordTurns.ts';
 import { resolveSshAlgorithms } from './sshAlgorithms.ts';
-import { describeRefusal, offerCredentials, type SshCredentials } from './sshCredentials.ts';
+import { describeRefusal, NOTHING_LEFT, offerCredentials, type SshCredentials } from './sshCredentials.ts';
 
 const log = logger('SSH');
 
@@ -22,10 +23,12 @@ export interface SshContext {
    * connection with its second channel each time.
    */
   cutOffs: Map<string, number>;
+  passwordTurns: PasswordTurns;
 }
 
 /** Whoever goes from hop to hop. */
 export interface HopOwner {
+  readonly returnsByItself: boolean;
   /** What to tell the user when the machine that is asked now does not let them in. */
   refusal: string;
   /** How the session ends if that machine is the last one. */
@@ -59,7 +62,7 @@ export function buildBaseConnectConfig(
  * client's events in the same turn. Fails at once when the private key cannot be used.
  */
 export function connectHop(
-  { ssh2, knownHosts, timing }: SshContext,
+  { ssh2, knownHosts, timing, passwordTurns }: SshContext,
   endpoint: SshEndpointConfig,
   credentials: SshCredentials,
   owner: HopOwner,
@@ -98,7 +101,9 @@ export function connectHop(
     ...buildBaseConnectConfig(endpoint, timing, stream),
     ...credentials,
     tryKeyboard: credentials.password !== undefined,
-    authHandler: offerCredentials(credentials),
+    authHandler: credentials.password
+      ? offerInTurn(client, endpoint, credentials, owner, passwordTurns)
+      : offerCredentials(credentials),
     hostVerifier: (key: Buffer) => {
       owner.outlook = undefined;
       try {
@@ -116,6 +121,42 @@ export function connectHop(
   if (!stream) gatherWrites(Reflect.get(client, '_sock'));
   signAtOnce(Reflect.get(client, '_protocol'));
   return client;
+}
+
+/** Offers a password, unless others refuse it and nobody has asked for this login. */
+function offerInTurn(
+  client: Client,
+  endpoint: SshEndpointConfig,
+  credentials: SshCredentials,
+  owner: HopOwner,
+  turns: PasswordTurns,
+): AuthHandlerMiddleware {
+  const { host, username } = endpoint;
+  const login = [username, credentials.password ?? '', knownHostAddress(endpoint)] as const;
+  const offer = offerCredentials(credentials);
+  let isClosed = false;
+  let tell: TellAnswer | undefined;
+  client.once('ready', () => tell?.(true));
+  client.on('error', ({ level }) => level === 'client-authentication' && tell?.(false));
+  client.once('close', () => {
+    isClosed = true;
+    tell?.();
+  });
+  const takeTurn = async (next: () => void, giveUp: () => void) => {
+    tell = owner.returnsByItself ? await turns.take(login) : turns.ask(login);
+    if (isClosed) return tell?.();
+    if (tell) return next();
+    owner.outlook = 'spared';
+    owner.refusal = `${host} was not asked, since the password of "${username}" is refused. The tab logs in once that works.`;
+    giveUp();
+  };
+  return (methodsLeft, isPartialSuccess, next) => {
+    const proceed = () => offer(methodsLeft, isPartialSuccess, next);
+    // The password was right, and the machine wants something else as well.
+    if (isPartialSuccess) tell?.(true);
+    if (tell) proceed();
+    else void takeTurn(proceed, () => next(NOTHING_LEFT));
+  };
 }
 
 /** The part of ssh2's protocol layer that offers keys: first without a signature, then with one that `sign` makes. */

@@ -54,7 +54,7 @@ function authenticationMethod(endpoint: SshEndpointConfig): SshEndpointConfig['a
 }
 
 /** Tells ssh2 that nothing is left to offer; its documentation knows the value, its types do not. */
-const NOTHING_LEFT = false as unknown as AuthenticationType;
+export const NOTHING_LEFT = false as unknown as AuthenticationType;
 
 /**
  * Offers the one thing that the user has configured, without asking for the server's methods first. Many servers

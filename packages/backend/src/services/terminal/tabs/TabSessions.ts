@@ -4,6 +4,7 @@ import { sshConnectionIdentity } from '../machineIdentity.ts';
 import type { OutputFeeds } from '../output/OutputFeeds.ts';
 import { stripReadyMarker } from '../shell/shellIntegrationMarkers.ts';
 import { CLEAR_SCREEN, statusLine } from '../statusLines.ts';
+import type { SpawnOptions } from '../TerminalBackend.ts';
 import type { TerminalEvents } from '../TerminalEvents.ts';
 import { completeSshAuthMethod } from '../terminalConnectionSupport.ts';
 import { AutoReconnect } from './AutoReconnect.ts';
@@ -24,6 +25,9 @@ const QUICK_END_PAUSE_MS = 250;
 
 /** Within this time a shell ends of which its user takes leave. */
 const GOODBYE_MS = 2000;
+
+/** A machine that refuses what it has accepted before may be starting, and needs some time for that. */
+const REFUSAL_PAUSE_MS = 30_000;
 
 const NEW_SHELL = statusLine('warning', 'The connection was lost. This is a new shell.');
 
@@ -145,6 +149,7 @@ export class TabSessions {
       tab.hasLoggedIn = true;
       this.#reconnects.clear(record.id);
       tab.input.release();
+      this.#bringBack();
     } else if (state === 'failed') {
       setState(tab, 'exited', -1);
       tab.input.discard();
@@ -176,9 +181,9 @@ export class TabSessions {
     if (record.type === 'ssh' && goesOn && tab.lastEnd !== 'over') {
       if (tab.lastEnd === 'unreached') this.#reconnects.excuse(record.id);
       // The same password again and again would lock the account. A machine that has accepted it may be starting.
-      if (tab.lastEnd === 'refused' && !tab.hasLoggedIn)
+      if (tab.lastEnd === 'spared' || (tab.lastEnd === 'refused' && !tab.hasLoggedIn))
         giveUp(record, this.#reconnects.attemptsFor(record.id));
-      else this.#scheduleReconnect(record);
+      else this.#scheduleReconnect(record, tab.lastEnd === 'refused' ? REFUSAL_PAUSE_MS : 0);
     }
     this.#announceExit(record.id, code);
   }
@@ -208,13 +213,13 @@ export class TabSessions {
   }
 
   /** Starts a new session in an open tab, under the old output and with the old offsets. */
-  async #start(tab: TerminalTab): Promise<void> {
+  async #start(tab: TerminalTab, options?: SpawnOptions): Promise<void> {
     const { record, backend } = tab;
     const { cols, rows } = record;
     const programExit = tab.output.offset > 0 && tab.screen.programExit;
     if (programExit) tab.output.display(programExit);
     await this.alone(record.id, async () => {
-      const ptyId = await backend.spawn(normalizeTerminalConfigForRuntime(tab.config));
+      const ptyId = await backend.spawn(normalizeTerminalConfigForRuntime(tab.config), options);
       if (!this.#list.isOpen(tab)) {
         backend.kill(ptyId);
         throw new Error(`Terminal ${record.id} not found`);
@@ -266,7 +271,7 @@ export class TabSessions {
     setState(tab, 'initializing');
     this.#list.announce();
     try {
-      await this.#start(tab);
+      await this.#start(tab, { returnsByItself: !isAsked });
     } catch (error) {
       this.#failed(tab, lastExitCode);
       throw error;
@@ -274,12 +279,22 @@ export class TabSessions {
     return record;
   }
 
-  #scheduleReconnect(record: TerminalRecord): void {
+  /** Connects the tabs whose login has waited for the password that a machine has accepted now. */
+  #bringBack(): void {
+    for (const { record, backend, config, lastEnd } of this.#list.all()) {
+      const isKeptOut = record.runtimeState === 'exited' && (lastEnd === 'spared' || lastEnd === 'refused');
+      if (isKeptOut && backend.isPasswordAccepted?.(this.#renewConfig(config)))
+        this.reconnect(record.id, { isAsked: false }).catch(() => {});
+    }
+  }
+
+  #scheduleReconnect(record: TerminalRecord, leastDelayMs: number): void {
     const schedule = this.#reconnects.schedule(
       record.id,
       // A failed attempt shows in the tab's state, and the end of its session leads to the next one.
       () => this.reconnect(record.id, { isAsked: false }).catch(() => {}),
       (attempts) => giveUp(record, attempts),
+      leastDelayMs,
     );
     if (schedule) {
       const { nextAttempt: attempt, attemptsFired: attempts, nextDelayMs } = schedule;

@@ -107,7 +107,7 @@ export class TerminalTabs {
     const config = completeSshAuthMethod({ ...requested, title, ...this.#takeRequestedSize(id) });
     let ptyId: string;
     try {
-      ptyId = startsLater ? id : await backend.spawn(config);
+      ptyId = startsLater ? id : await backend.spawn(config, { returnsByItself: isRestored });
     } finally {
       this.#reservedTitles.delete(id);
     }
