@@ -20,8 +20,8 @@ function changePassword({ keyPath }: SshServer): void {
 }
 
 /** Three machines with the same account and four tabs each, which come back with the system. */
-async function restoreTabs(t: TestContext, changed: number) {
-  const servers = await Promise.all([0, 1, 2].map(() => startSshServer()));
+async function restoreTabs(t: TestContext, changed: number, config: string[] = []) {
+  const servers = await Promise.all([{ config }, {}, {}].map(startSshServer));
   t.after(() => Promise.all(servers.map((server) => server.close())));
   for (const server of servers.slice(0, changed)) changePassword(server);
   const saved = { password: servers[0]!.password };
@@ -66,6 +66,12 @@ test('an expired password is refused twice, and its tabs come back with the firs
   await service.reconnectTerminal('ssh-5');
   await until(() => countTabs('ready') === 12);
   assert.equal(countRefusals(), 2);
+});
+
+test('a machine that wants a key beside the password holds up no other, and is asked once by each tab', async (t) => {
+  const { servers, countTabs } = await restoreTabs(t, 0, ['AuthenticationMethods password,publickey']);
+  await until(() => countTabs('ready') === 8 && countTabs('exited') === 4);
+  assert.equal(servers[0]!.log().match(/Partial password/g)?.length, 4);
 });
 
 test('lines that are cut after the password has expired cost two refused logins as well', async (t) => {

@@ -1,4 +1,4 @@
-import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
+import type { SshEndpointConfig, TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import type { TerminalRecord, TerminalRuntimeState } from '@tovrel/shared/terminals/terminals.ts';
 import { sshConnectionIdentity } from '../machineIdentity.ts';
 import type { OutputFeeds } from '../output/OutputFeeds.ts';
@@ -282,8 +282,10 @@ export class TabSessions {
   /** Connects the tabs whose login has waited for the password that a machine has accepted now. */
   #bringBack(): void {
     for (const { record, backend, config, lastEnd } of this.#list.all()) {
-      const isKeptOut = record.runtimeState === 'exited' && (lastEnd === 'spared' || lastEnd === 'refused');
-      if (isKeptOut && backend.isPasswordAccepted?.(this.#renewConfig(config)))
+      if (record.runtimeState !== 'exited') continue;
+      const renewed = this.#renewConfig(config);
+      const isCorrected = lastEnd === 'refused' && passwordsIn(renewed) !== passwordsIn(config);
+      if ((isCorrected || lastEnd === 'spared') && backend.isPasswordAccepted?.(renewed))
         this.reconnect(record.id, { isAsked: false }).catch(() => {});
     }
   }
@@ -306,6 +308,14 @@ export class TabSessions {
   cancelReconnect(terminalId: string): void {
     this.#reconnects.clear(terminalId);
   }
+}
+
+/** The passwords of the machine and of those on the way to it, in a form that can be compared. */
+function passwordsIn(config: TerminalConfig): string {
+  const passwords: (string | undefined)[] = [];
+  let hop: SshEndpointConfig | undefined = config.type === 'ssh' ? config : undefined;
+  for (; hop; hop = hop.jumpHost) passwords.push(hop.password);
+  return JSON.stringify(passwords);
 }
 
 /**
