@@ -1,5 +1,9 @@
-/** A PDF with one line of text on each page, blown up by a stream of `padding` bytes that no page uses. */
-export function samplePdf(lines: readonly string[], padding = 0): Buffer {
+/**
+ * A PDF with one line of text on each page, blown up by a stream of `padding` bytes that no page uses. Each page leads to
+ * `link` wherever it is clicked.
+ */
+export function samplePdf(lines: readonly string[], padding = 0, link?: string): Buffer {
+  const annotation = `<< /Type /Annot /Subtype /Link /Rect [0 0 612 792] /A << /S /URI /URI (${link}) >> >>`;
   const stream = (data: string) => `<< /Length ${data.length} >>\nstream\n${data}\nendstream`;
   const objects = [
     '<< /Type /Catalog /Pages 2 0 R >>',
@@ -7,7 +11,7 @@ export function samplePdf(lines: readonly string[], padding = 0): Buffer {
     '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
     stream('x'.repeat(padding)),
     ...lines.flatMap((line, page) => [
-      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Resources << /Font << /F 3 0 R >> >> /Contents ${6 + 2 * page} 0 R >>`,
+      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Resources << /Font << /F 3 0 R >> >> /Contents ${6 + 2 * page} 0 R ${link ? `/Annots [${annotation}]` : ''} >>`,
       stream(`BT /F 36 Tf 72 700 Td (${line}) Tj ET`),
     ]),
   ];

@@ -23,6 +23,8 @@ export interface WindowRequests {
 
 export interface WindowPushes {
   'windowing:mainWindowClosing': undefined;
+  /** The user closes the window, and its page has kept it open. */
+  'windowing:closeAsked': undefined;
   /** The host has been told to end, and nobody can keep what runs in its tabs. */
   'windowing:hostEnding': undefined;
   'ui:contextMenuAction': ContextMenuAction;
@@ -32,6 +34,7 @@ export const WINDOW_GROUPS = {
   windowing: {
     openDetached: 'windowing:openDetached',
     onMainWindowClosing: 'windowing:mainWindowClosing',
+    onCloseAsked: 'windowing:closeAsked',
     onHostEnding: 'windowing:hostEnding',
   },
   windowControls: { minimize: 'window:minimize', maximize: 'window:maximize', close: 'window:close' },

@@ -195,7 +195,7 @@ export class Browser {
       // The sandbox refuses to run as root.
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       `--user-data-dir=${profileDir}`,
-      `--host-resolver-rules=MAP ${hostName} 127.0.0.1:${port}`,
+      `--host-resolver-rules=MAP ${hostName} 127.0.0.1:${port}, MAP * ~NOTFOUND`,
       `--app=${url}`,
     ];
   }

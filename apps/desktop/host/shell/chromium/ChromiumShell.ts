@@ -91,6 +91,8 @@ export class ChromiumShell implements DesktopShell {
       const window = this.windows().find((open) => open.targetId === targetId);
       if (window) this.#end(window);
     });
+    // A link in a PDF may ask for a window of its own. A Mac hands in more than these, which goes another way.
+    if (process.platform !== 'darwin') this.#targets.handedIn.add(this.#openLink);
     this.#handlers
       .set('shell:openExternal', (_page, url: string) => isWebAddress(url) && this.openExternal(url))
       .set('shell:turnedTo', ({ id }, isPress: boolean) => {
@@ -145,6 +147,7 @@ export class ChromiumShell implements DesktopShell {
     const window = new ChromiumWindow(browser.pipe, targetId, page, options);
     this.#windows.set(id, window);
     this.#askedDuring.set(window, turn);
+    window.linkFollowed.add(this.#openLink);
     await window.open(isFurther);
     if (!isFurther && browser.platform === 'x11')
       log.inBackground('Giving the windows their icon', this.#keepIcons(window));
@@ -180,6 +183,10 @@ export class ChromiumShell implements DesktopShell {
   showSaveDialog(options: SaveDialogOptions, page: ShellPage): Promise<string | null> {
     return askSavePath(options, (this.windowOf(page) ?? this.windows()[0])?.page);
   }
+
+  readonly #openLink = (url: string): void => {
+    if (isWebAddress(url)) log.inBackground('Opening a link', this.openExternal(url));
+  };
 
   /** Unless the user has turned to another place since the window was asked for. */
   async #takeKeys(window: ChromiumWindow): Promise<void> {

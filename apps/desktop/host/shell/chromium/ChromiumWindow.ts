@@ -9,6 +9,7 @@ import type { Display, Rect, ShellWindow, WindowOptions } from '../DesktopShell.
 import type { ChromiumPage } from './ChromiumPage.ts';
 import type { DevToolsPipe } from './DevToolsPipe.ts';
 import { type ScreenInfo, toDisplay } from './displays.ts';
+import { guardFrames } from './guardFrames.ts';
 import { FIRST_KEYS_SCRIPT, OPENING_PATH, PAGE_ORIGIN } from './PageServer.ts';
 
 const log = logger('Main');
@@ -26,12 +27,20 @@ interface BrowserBounds {
   windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 }
 
+interface PausedRequest {
+  requestId: string;
+  frameId: string;
+  request: { url: string };
+}
+
 /** One application window of the browser. */
 export class ChromiumWindow implements ShellWindow {
   readonly page: ChromiumPage;
   readonly targetId: string;
   readonly boundsChanged = new Listeners<[Rect]>();
   readonly closed = new Listeners();
+  /** Tells of the address of a link in a PDF, or whatever else was to take the place of the page. */
+  readonly linkFollowed = new Listeners<[url: string]>();
   readonly #pipe: DevToolsPipe;
   readonly #options: WindowOptions;
   readonly #subscriptions = new DisposableStack();
@@ -186,13 +195,7 @@ export class ChromiumWindow implements ShellWindow {
       if (hasLoaded) log.inBackground('Loading a crashed page again', this.#call('Page.reload'));
       hasLoaded = false;
     };
-    // The browser's question could not name what is at stake. A page that refuses to close asks by itself.
-    const onDialog = ({ type }: { type: string }) => {
-      if (type !== 'beforeunload') return;
-      log.inBackground('Keeping a window', this.#call('Page.handleJavaScriptDialog', { accept: false }));
-    };
     if (this.isDestroyed()) return;
-    this.#subscriptions.defer(this.#pipe.on('Page.javascriptDialogOpening', onDialog, this.#sessionId));
     for (const event of ['Page.documentOpened', 'Page.frameNavigated'])
       this.#subscriptions.defer(this.#pipe.on(event, onDocument, this.#sessionId));
     // Before the page is asked for, since a busy host reads the answer and the end of the load in one piece.
@@ -201,7 +204,7 @@ export class ChromiumWindow implements ShellWindow {
     const written = new Promise((resolve) =>
       this.#subscriptions.defer(this.#pipe.on('Page.documentOpened', resolve, this.#sessionId)),
     );
-    await this.#call('Page.addScriptToEvaluateOnNewDocument', {
+    const script = {
       source: [
         `globalThis.korvashPage = ${JSON.stringify(identity)};`,
         FIRST_KEYS_SCRIPT,
@@ -209,8 +212,48 @@ export class ChromiumWindow implements ShellWindow {
       ].join('\n'),
       // The opening document may be there, or still to come.
       runImmediately: true,
-    });
+    };
+    // In this order: the page finds its guards in place.
+    await Promise.all([
+      this.#keepPage(),
+      guardFrames(this.#pipe, this.#sessionId, (url) => this.linkFollowed.notify(url)),
+      this.#call('Page.addScriptToEvaluateOnNewDocument', script),
+    ]);
     await Promise.race([written, this.page.loaded, this.page.destroyed.next()]);
+  }
+
+  /** Lets no other document into the window, and has its page ask before the user closes it. */
+  async #keepPage(): Promise<void> {
+    const listen = <Params>(event: string, listener: (params: Params) => void) =>
+      this.#subscriptions.defer(this.#pipe.on(event, listener, this.#sessionId));
+    // The page is asked alike whether it is to be closed or to be left, but before that the browser tells of a load.
+    let isLoading = false;
+    for (const [event, isStart] of [
+      ['Page.frameStartedLoading', true],
+      ['Page.frameStoppedLoading', false],
+    ] as const) {
+      listen(event, ({ frameId }: { frameId: string }) => {
+        if (frameId === this.targetId) isLoading = isStart;
+      });
+    }
+    listen('Page.javascriptDialogOpening', ({ type }: { type: string }) => {
+      if (type !== 'beforeunload') return;
+      const answer = this.#call('Page.handleJavaScriptDialog', { accept: isLoading });
+      log.inBackground('Answering for a page', answer);
+      // The browser's question could not name what is at stake.
+      if (!isLoading) this.page.send('windowing:closeAsked', undefined);
+      // Each load asks once: the user may close the window while one comes to nothing.
+      isLoading = false;
+    });
+    listen('Fetch.requestPaused', ({ requestId, frameId, request: { url } }: PausedRequest) => {
+      const isOwn = frameId !== this.targetId || url.startsWith(`${PAGE_ORIGIN}/`);
+      const answer = isOwn
+        ? this.#call('Fetch.continueRequest', { requestId })
+        : this.#call('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      log.inBackground('Answering for a document', answer);
+      if (!isOwn) this.linkFollowed.notify(url);
+    });
+    await this.#call('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
   }
 
   async #getBounds(): Promise<BrowserBounds> {

@@ -15,7 +15,7 @@ interface TargetInfo {
 /** Tells the windows that the host has asked for from those that the browser opens by itself, and closes the latter. */
 export class WindowTargets {
   readonly destroyed = new Listeners<[targetId: string]>();
-  /** Tells on what address another program, or the system, has made the browser open a window. */
+  /** Tells on what address another program, the system or a PDF has made the browser open a window. */
   readonly handedIn = new Listeners<[url: string]>();
   readonly #expected = new Map<string, (targetId: string) => void>();
   readonly #judged = new Set<string>();

@@ -41,10 +41,8 @@ export function keepDetachedWindow(store: AppStore, link: WindowLink, signal: Ab
       link.postWindowingMessage({ type: 'detached-closing', sourceClientId, tabsByKind: listHeldTabs() });
     }
   };
-  // With unsaved text the user is asked first, and may stay.
-  const { fileEditor } = store;
-  addEventListener('beforeunload', () => fileEditor.dirty || leave(), { signal });
-  addEventListener('pagehide', () => fileEditor.dirty && leave(), { signal });
+  // Before that the user may still stay.
+  addEventListener('pagehide', leave, { signal });
 }
 
 /** Answers a function that brings the copy up to date at once. */

@@ -22,7 +22,7 @@ test('the main window asks before it ends a transfer, and not after one', async 
     host.push('filesystem:transferTaskUpdated', task as unknown as FileTransferTaskSnapshot);
     store.closing.stay();
     assert.equal(store.closing.mayClose(), false);
-    await host.settled();
+    await store.closing.ask();
     assert.deepEqual(store.closing.question?.transfers, asked);
     assert.equal(close.mock.callCount(), asked ? 0 : 1);
   }

@@ -53,6 +53,7 @@ export class WindowClosing {
       this.#isHostEnding = true;
       this.#with.recovery.report();
     });
+    korvash.windowing.onCloseAsked(() => log.inBackground('Asking before the window closes', this.ask()));
     addEventListener('pagehide', this.#with.recovery.report);
     navigation.addEventListener('navigate', ({ navigationType }) => {
       this.#isReloading = navigationType === 'reload';
@@ -61,13 +62,14 @@ export class WindowClosing {
 
   /** For the page's last moment: false when the window must stay until the host or the user has answered. */
   mayClose(): boolean {
+    const isAtEase = this.#isAgreed || this.#isReloading || this.#isHostEnding;
+    return isAtEase || !(this.endsWork || this.unsaved.length > 0);
+  }
+
+  private get endsWork(): boolean {
     const { inventory, isMainWindow } = this.#with;
     const hasTabs = inventory.terminalTabs.some((tab) => tab.runtimeState !== 'exited');
-    const endsWork = isMainWindow && (hasTabs || this.agents.length > 0);
-    const isAtEase = this.#isAgreed || this.#isReloading || this.#isHostEnding;
-    if (isAtEase || !(endsWork || this.unsaved.length > 0)) return true;
-    log.inBackground('Asking before the window closes', this.#ask(endsWork));
-    return false;
+    return isMainWindow && (hasTabs || this.agents.length > 0);
   }
 
   private get agents(): string[] {
@@ -99,8 +101,10 @@ export class WindowClosing {
     log.inBackground('Closing the window', korvash.windowControls.close());
   }
 
-  async #ask(endsWork: boolean): Promise<void> {
+  /** For a window that its user wants to close and that has stayed. It closes when nothing is lost. */
+  async ask(): Promise<void> {
     const { inventory } = this.#with;
+    const { endsWork } = this;
     const running = endsWork
       ? await orLogged('Failed to list the commands:', korvash.terminal.listRunningCommands)
       : [];

@@ -1,0 +1,20 @@
+// Runs first in every document inside a page: that of a PDF, and those of the browser's viewer for it.
+if (window !== top) {
+  // The viewer would load a link in the page's place, or into a window of the browser's own.
+  for (const [area, act] of [
+    ['tabs', 'update'],
+    ['tabs', 'create'],
+    ['windows', 'create'],
+  ]) {
+    const actions = globalThis.chrome?.[area];
+    if (actions)
+      actions[act] = (...args) => korvashFollow(String(args.find((argument) => argument?.url)?.url));
+  }
+
+  // It leaves finding, printing and saving to the browser.
+  const keptLetters = 'fgps';
+  const suppress = (event) => {
+    if (event.key !== 'F3' && isBrowserShortcut(event, isMac, keptLetters)) event.preventDefault();
+  };
+  addEventListener('keydown', suppress, { capture: true });
+}
