@@ -1,3 +1,4 @@
+import { splitHiddenCharacters } from '@tovrel/shared/chat/splitHiddenCharacters.ts';
 import type { ApprovalDecision } from '@tovrel/shared/desktop/agent.ts';
 import { Shield } from 'lucide-react';
 import { observer } from 'mobx-react-lite';
@@ -6,7 +7,6 @@ import { useTexts } from '../../shell/i18n/useTexts.ts';
 import { Button } from '../../shell/kit/Button.tsx';
 import { useQuestion } from '../../shell/kit/useQuestion.ts';
 import { Banner, CommandLine, type MessageBannerProps } from './Banner.tsx';
-import { splitHiddenCharacters } from './splitHiddenCharacters.ts';
 
 interface AskBannerProps extends MessageBannerProps {
   labels: Record<'allow' | 'deny' | 'allowed' | 'denied', string>;

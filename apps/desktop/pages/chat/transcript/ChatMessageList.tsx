@@ -113,7 +113,9 @@ function readContent(
       ? splitLongAnswers(buildChatRenderItems(session, isThinking, displayMode), session, isDrawnWhole)
       : [];
     const userTailId = last?.role === 'user' ? last.id : undefined;
-    return { sessionId: session?.id, displayMode, items, isThinking, userTailId };
+    const isQuestion = last?.type === 'ask' && items.at(-1)?.messageId === last.id;
+    const questionId = isQuestion ? last.id : undefined;
+    return { sessionId: session?.id, displayMode, items, isThinking, userTailId, questionId };
   });
 }
 

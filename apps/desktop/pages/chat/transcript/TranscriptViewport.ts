@@ -32,6 +32,8 @@ export interface TranscriptContent {
   isThinking: boolean;
   /** The session's last message, when it is the user's. */
   userTailId: string | undefined;
+  /** The last row, when it asks the user something. */
+  questionId: string | undefined;
 }
 
 /**
@@ -53,8 +55,11 @@ export class TranscriptViewport implements ChatMessageListHandle {
   #overscanFrame = 0;
   #width = 0;
   #viewHeight = 0;
-  /** Where the view stays while the transcript grows: of a long chat the beginning comes last. */
-  #keptEnd: 'top' | 'bottom' | undefined = 'bottom';
+  /**
+   * Where the view stays while the transcript grows: of a long chat the beginning comes last. A question that is higher
+   * than the view shows its beginning, so that nobody answers what they have only seen the end of.
+   */
+  #keptEnd: 'top' | 'bottom' | 'question' | undefined = 'bottom';
   /** Where this class last left or saw the view: any other position is the user's doing. */
   #scrollTop = 0;
   /** A row that was jumped to is held in its place until the rows around it have been measured. */
@@ -101,6 +106,9 @@ export class TranscriptViewport implements ChatMessageListHandle {
       this.#keptEnd = 'bottom';
       this.#pin = undefined;
     }
+    if (this.#keptEnd === 'question' && !content.questionId) this.#keptEnd = 'bottom';
+    const isNewQuestion = isOtherSession || content.questionId !== before?.questionId;
+    if (this.#keptEnd === 'bottom' && content.questionId && isNewQuestion) this.#keptEnd = 'question';
     this.update();
   }
 
@@ -211,7 +219,9 @@ export class TranscriptViewport implements ChatMessageListHandle {
     const index = this.#pin && this.#indexById.get(this.#pin.id);
     if (index === undefined) {
       if (this.#keptEnd === 'top') return 0;
-      return this.#keptEnd && hasEndMoved ? Math.max(0, totalHeight - viewHeight) : undefined;
+      if (!this.#keptEnd || !hasEndMoved) return undefined;
+      const end = Math.max(0, totalHeight - viewHeight);
+      return this.#keptEnd === 'question' ? Math.min(end, offsets.at(-1)!) : end;
     }
     const { text } = this.#pin!;
     if (text === undefined) return Math.max(0, offsets[index] - USER_NAV_TOP_PADDING_PX);
