@@ -3,7 +3,9 @@ import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { promisify } from 'node:util';
+import { promisify, stripVTControlCharacters } from 'node:util';
+import { spawn } from '@lydell/node-pty';
+import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
 import { Pause, startScriptedModel } from '@tovrel/testing/model/scriptedModel.ts';
 import { startServer } from '@tovrel/testing/startServer.ts';
 
@@ -35,6 +37,44 @@ test('a command runs on a yes, and is refused once the input has ended', async (
   assert.match(stdout, /That is all/);
   assert.equal(stdout.match(/^User rejected command: /gm)?.length, 2);
   assert.deepEqual(files.map(existsSync), [true, false, false]);
+});
+
+test('what was typed before a question is no answer to it, and a command steers no terminal', async (t) => {
+  const { model, server } = await setUp(t);
+  await (await server.connect()).call('settings:set', { settings: { commandPolicyMode: 'standard' } });
+  const [unseen, seen] = ['unseen', 'seen'].map((name) => join(server.dataDir, name));
+  const thinking = new Pause();
+  const touch = (command: string) => ({
+    call: 'exec_command',
+    args: { tabIdOrName: 'local-main', command },
+  });
+  model.expect(['Let me see.', thinking, touch(`touch ${unseen}\x1b[1K\r${'\n'.repeat(60)}df -h`)]);
+  model.expect([touch(`touch ${seen}`)]).expect('That is all.');
+
+  const asked = spawn(process.execPath, [join(import.meta.dirname, 'ask.ts'), 'Go'], {
+    env: { KORBACKEND_WS_PORT: new URL(server.url).port },
+  });
+  t.after(() => asked.kill('SIGKILL'));
+  let output = '';
+  asked.onData((text) => {
+    output += text;
+  });
+  const prints = (pattern: RegExp, keys = '') =>
+    waitFor(String(pattern), () => {
+      if (!pattern.test(output)) asked.write(keys);
+      return pattern.test(output);
+    });
+  await prints(/Let me see/);
+  // The last line lacks nothing but its Enter.
+  asked.write('y\ry\ry');
+  thinking.release();
+  await prints(/Allow it/);
+  await prints(/User rejected command/, '\r');
+  await prints(/\/seen\r\nAllow it/);
+  await prints(/That is all/, 'y\r');
+  assert.deepEqual([unseen, seen].map(existsSync), [false, true]);
+  assert.ok(output.includes(`touch ${unseen}<U+001B>[1K<U+000D><U+000A × 60>df -h`), output);
+  assert.equal(stripVTControlCharacters(output), output);
 });
 
 for (const signal of ['SIGTERM', 'SIGKILL'] as const) {

@@ -2,9 +2,16 @@
 
 import { once } from 'node:events';
 import { createInterface } from 'node:readline';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { ReadStream } from 'node:tty';
 import { parsePort } from '@tovrel/backend/services/Gateway/websocket/gatewayPolicy.ts';
 import type { AgentEvent } from '@tovrel/shared/chat/agentEvents.ts';
+import { splitHiddenCharacters } from '@tovrel/shared/chat/splitHiddenCharacters.ts';
 import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.ts';
+
+/** Nobody reads a question and answers it sooner. */
+const READING_MS = 500;
+const CTRL_C = 0x03;
 
 const question = process.argv.slice(2).join(' ').trim();
 // An option would be part of the question.
@@ -35,29 +42,47 @@ socket.addEventListener('message', async ({ data }) => {
 });
 
 async function show(event: AgentEvent): Promise<void> {
-  if (event.type === 'say') process.stdout.write(event.content);
-  if (event.type === 'command_started') console.log(`\n$ ${event.command}`);
+  if (event.type === 'say') process.stdout.write(plain(event.content));
+  if (event.type === 'command_started') console.log(`\n$ ${plain(event.command)}`);
   // Whoever sees a command takes it for one that has run.
   if (event.type === 'command_finished' && event.exitCode < 0 && !event.unseen)
-    console.log(event.outputDelta);
-  if (event.type === 'alert') console.error(`\n${event.message}`);
+    console.log(plain(event.outputDelta));
+  if (event.type === 'alert') console.error(`\n${plain(event.message)}`);
   // Only a run that has come to its end publishes its history.
   if (event.type === 'debug_history') failure = undefined;
-  if (event.type === 'error') failure = event.message;
+  if (event.type === 'error') failure = plain(event.message);
   if (event.type !== 'command_ask') return;
-  const where = event.tabName ? ` on ${event.tabName}` : '';
-  process.stdout.write(`\nThe agent needs your approval${where}: ${event.command}\nAllow it? (y/N) `);
+  const where = event.tabName ? ` on ${plain(event.tabName)}` : '';
+  const command = splitHiddenCharacters(event.command).map(({ text, isCode }) =>
+    isCode ? `<${text}>` : text,
+  );
+  process.stdout.write(`\nThe agent needs your approval${where}: ${command.join('')}\nAllow it? (y/N) `);
   const decision = /^y/i.test(await readAnswer()) ? 'allow' : 'deny';
   send('agent:replyCommandApproval', { approvalId: event.approvalId, decision });
+}
+
+/** What others have written never steers this terminal: it could show another command than the one that is asked about. */
+function plain(text: string): string {
+  return text.replace(/(?!\r?\n|\t)\p{Cc}/gu, '\ufffd');
 }
 
 /** The next line of the input; the empty one when nobody is there to type it. */
 async function readAnswer(): Promise<string> {
   if (process.stdin.readableEnded) return '';
+  if (process.stdin.isTTY) await dropEarlyKeys(process.stdin);
   const lines = createInterface({ input: process.stdin });
   const [line = ''] = await Promise.race([once(lines, 'line'), once(lines, 'close')]);
   lines.close();
   return line;
+}
+
+/** What was typed before the question could be read is no answer to it, not even when only its Enter is still to come. */
+async function dropEarlyKeys(terminal: ReadStream): Promise<void> {
+  const onKeys = (keys: Buffer) => keys.includes(CTRL_C) && process.kill(process.pid, 'SIGINT');
+  // Else it would keep a line until that has ended.
+  terminal.setRawMode(true).on('data', onKeys).resume();
+  await sleep(READING_MS);
+  terminal.off('data', onKeys).pause().setRawMode(false);
 }
 
 function finish(): never {
