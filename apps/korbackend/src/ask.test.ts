@@ -77,12 +77,15 @@ test('what was typed before a question is no answer to it, and a command steers 
   assert.equal(stripVTControlCharacters(output), output);
 });
 
-for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+for (const [signal, reason] of [
+  ['SIGTERM', /answered\.$/m],
+  ['SIGKILL', /answered\. If the server still runs, the agent may still be at work\.$/m],
+] as const) {
   test(`an answer that ${signal} of the server cuts off is a failure`, async (t) => {
     const { model, server, ask } = await setUp(t);
     const pause = new Pause();
     model.expect(['The fullest disk is', pause]);
-    const failed = assert.rejects(ask('Which disk is the fullest?'), { code: 1, stderr: /cut off/ });
+    const failed = assert.rejects(ask('Which disk is the fullest?'), { code: 1, stderr: reason });
     await pause.reached;
     await server.stop(signal);
     await failed;

@@ -12,6 +12,7 @@ import { DEFAULT_GATEWAY_PORT } from '@tovrel/shared/settings/settingsDefaults.t
 /** Nobody reads a question and answers it sooner. */
 const READING_MS = 500;
 const CTRL_C = 0x03;
+const CUT_OFF = 'The run was cut off before the agent had answered.';
 
 const question = process.argv.slice(2).join(' ').trim();
 // An option would be part of the question.
@@ -27,12 +28,16 @@ const send = (method: string, params: object, id?: number) =>
   socket.send(JSON.stringify({ id, method, params }));
 
 socket.addEventListener('open', () => {
-  failure = 'The run was cut off before the agent had answered.';
+  failure = CUT_OFF;
   send('agent:startTask', { sessionId, userInput: question }, 1);
   // The agent would go on without its client. A second Ctrl-C does not wait for its end.
   process.once('SIGINT', () => send('agent:stopTask', { sessionId }));
 });
-socket.addEventListener('close', finish);
+socket.addEventListener('close', () => {
+  // Nobody has said that it has ended: a tunnel may have, or the network.
+  if (failure === CUT_OFF) failure += ' If the server still runs, the agent may still be at work.';
+  finish();
+});
 socket.addEventListener('message', async ({ data }) => {
   const { type, payload, error } = JSON.parse(data);
   if (type === 'gateway:event' && payload.sessionId === sessionId) await show(payload.payload);
