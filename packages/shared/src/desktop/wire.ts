@@ -6,6 +6,9 @@ import type { DesktopPlatform } from './system.ts';
 /** Takes the socket, and by POST the messages for which a page waits without going on. */
 export const BRIDGE_PATH = '/bridge';
 
+/** What the shell's guard of a PDF tells the page around it, once the viewer has loaded. */
+export const PDF_IS_GUARDED = 'korvash:pdf-is-guarded';
+
 /** What the shell has put into the page as the global `korvashPage`, before any script runs. */
 export interface PageIdentity {
   id: number;

@@ -17,4 +17,8 @@ if (window !== top) {
     if (event.key !== 'F3' && isBrowserShortcut(event, isMac, keptLetters)) event.preventDefault();
   };
   addEventListener('keydown', suppress, { capture: true });
+
+  // The innermost document of three, in which the pages are drawn.
+  if (parent !== top && parent.parent !== top)
+    addEventListener('load', () => top.postMessage(PDF_IS_GUARDED, '*'));
 }

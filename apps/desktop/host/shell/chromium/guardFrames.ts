@@ -1,10 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { isBrowserShortcut } from '@tovrel/shared/desktop/isBrowserShortcut.ts';
+import { PDF_IS_GUARDED } from '@tovrel/shared/desktop/wire.ts';
 import type { DevToolsPipe } from './DevToolsPipe.ts';
 
 const GUARD_SCRIPT = `{
   const isMac = ${process.platform === 'darwin'};
   const isBrowserShortcut = ${isBrowserShortcut};
+  const PDF_IS_GUARDED = '${PDF_IS_GUARDED}';
   ${readFileSync(new URL('./guardFrame.js', import.meta.url), 'utf8')}
 }`;
 
