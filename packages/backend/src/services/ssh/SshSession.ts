@@ -3,6 +3,7 @@ import type { RemoteOs } from '@tovrel/shared/terminals/terminals.ts';
 import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import type { Client, ClientChannel } from 'ssh2';
+import { createShellNumber } from '../terminal/shell/hookScripts.ts';
 import { OwnReports } from '../terminal/shell/OwnReports.ts';
 import {
   normalizeReportedDirectory,
@@ -61,6 +62,9 @@ export class SshSession {
   cwd: string | undefined;
   homeDir: string | undefined;
 
+  /** The number that its shell is told, to be known by its reports. */
+  readonly shellNumber = createShellNumber();
+
   readonly #onEnd: () => void;
   #isDevice = false;
   readonly #remoteOsKnown = Promise.withResolvers<RemoteOs | undefined>();
@@ -68,10 +72,10 @@ export class SshSession {
   #channel: ClientChannel | undefined;
   #size: TerminalSize;
   #isOutputPaused = false;
-  readonly #reports = new OwnReports((directories) => {
+  readonly reports = new OwnReports((directories) => {
     this.hasShellIntegration = this.hasTerminal;
     this.learnDirectories(directories);
-  });
+  }, this.shellNumber);
 
   constructor(config: SshConnectionConfig, onEnd: () => void) {
     this.config = config;
@@ -121,7 +125,7 @@ export class SshSession {
 
   /** Takes output of the running shell. */
   receive(text: string): void {
-    const output = this.#reports.filter(text);
+    const output = this.reports.filter(text);
     this.emit(this.hasTerminal ? output : output.replace(/\r?\n/g, '\r\n'));
   }
 

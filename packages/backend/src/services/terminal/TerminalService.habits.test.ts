@@ -54,6 +54,8 @@ for (const isRemote of [false, true]) {
         ["printf '\\033[r\\033[?7h\\033(B'", ''],
         // As in a session log that somebody reads.
         ["printf '\\033]1337;korvash_precmd;ec=0;n=%s\\a' $(seq 50); (exit 4)", '', 4],
+        // The shell's own report follows it.
+        ["printf '\\033]1337;korvash_precmd;ec=0;cwd_b64=L2V0Yw==;'; (exit 4)", '', 4],
         ['echo __KORVASH_TASK_FINISH__::ec=0; (exit 4)', '', 4],
       ];
       for (const [command, output, exitCode = 0] of cases)

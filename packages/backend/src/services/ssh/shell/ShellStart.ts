@@ -11,10 +11,10 @@ import { ALTERNATE_SCREEN } from './peekPrompt.ts';
 import { removeEcho } from './removeEcho.ts';
 import {
   buildHookLine,
+  buildHookScript,
   buildPlainLine,
   buildPowerShellScript,
   HOOK_LINE_BEGINNING,
-  HOOK_SCRIPT,
   hasHooks,
   hasNoTerminal,
   isFishLogin,
@@ -135,7 +135,10 @@ export class ShellStart {
       this.#hasScript = true;
       // The time for the start files is over; this is the shell's own.
       this.#beganAtMs = performance.now();
-      this.#write(this.#isPowerShell ? buildPowerShellScript(this.#number) : HOOK_SCRIPT);
+      const { shellNumber } = this.#session;
+      this.#write(
+        this.#isPowerShell ? buildPowerShellScript(this.#number, shellNumber) : buildHookScript(shellNumber),
+      );
       this.#awaitSilence(this.#timing.shellInitRetryMs);
     } else if (this.#isAnsweredByDevice()) {
       this.#leaveToDevice();

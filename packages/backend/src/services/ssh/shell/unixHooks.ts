@@ -7,6 +7,8 @@ import {
   FISH_HOOKS,
   POWERSHELL_HOOKS,
   REGISTER_HOOKS,
+  tellFishNumber,
+  tellNumber,
   ZSH_HISTORY,
   ZSH_HOOKS,
 } from '../../terminal/shell/hookScripts.ts';
@@ -79,18 +81,21 @@ builtin history clear-session
 echo ${HOOKS_SIGN}`;
 
 /**
- * fish is told from all others by its quotes, in which two backslashes are one. The number of the line that brings the
- * script follows that, and so is printed behind the marker.
+ * What the hook line reads; the shell gets its number in it. fish is told from all others by its quotes, in which two
+ * backslashes are one. The number of the line that brings the script follows that, and so is printed behind the marker.
  */
-export const HOOK_SCRIPT = `test '\\\\' = \\\\&&${SHOW_COLORS}||eval "${decoded(`${INTRODUCTION}
+export function buildHookScript(shellNumber: number): string {
+  return `test '\\\\' = \\\\&&${SHOW_COLORS}||eval "${decoded(`${INTRODUCTION}
+${tellNumber(shellNumber)}
 __korvash_is=\${ZSH_VERSION:+zsh}\${BASH_VERSION:+bash}
 [ "$__korvash_is" ]||__korvash_is=sh`)}"
-test "$__korvash_is"||eval "${decoded(FISH_SCRIPT)}"
+test "$__korvash_is"||eval "${decoded(`${tellFishNumber(shellNumber)}\n${FISH_SCRIPT}`)}"
 test "$__korvash_is" != bash||eval "${decoded(BASH_SCRIPT)}"
 test "$__korvash_is" != zsh||eval "${decoded(ZSH_SCRIPT)}"
 printf '\\n%s%s\\n' ${KORVASH_READY_MARKER}
 ${LAST_LINE}
 `;
+}
 
 const READ_SCRIPT = [
   `sh -c 'stty -echo 2>/dev/null;echo ${REQUEST_SIGN.replace(':', ':"')}">&2`,
@@ -117,8 +122,8 @@ export function buildHookLine(number: number): string {
 /** The same for PowerShell, which writes no line into the file of its history that names a secret. */
 export const POWERSHELL_HOOK_LINE = `$null='secret';iex((${READ_SCRIPT})-join"\`n")\r`;
 
-export function buildPowerShellScript(number: number): string {
-  return `${POWERSHELL_HOOKS}'${HOOKS_SIGN}'\n'${KORVASH_READY_MARKER}${number}'\n${LAST_LINE}\n`;
+export function buildPowerShellScript(number: number, shellNumber: number): string {
+  return `${POWERSHELL_HOOKS}$__korvash.id=${shellNumber}\n'${HOOKS_SIGN}'\n'${KORVASH_READY_MARKER}${number}'\n${LAST_LINE}\n`;
 }
 
 /** Whether PowerShell greets its user, or shows its own prompt. */

@@ -37,6 +37,8 @@ export async function bootstrapWindowsSession(
   }
   const files = await prepareTrackingFiles(session, client, stdout).catch(() => undefined);
   session.hasShellIntegration = !files;
+  // It draws the number itself.
+  if (!files) session.reports.shell = undefined;
   const start = buildWindowsPowerShellEncodedCommand({
     commandTrackingMode: files ? 'windows-powershell-sidecar' : 'shell-integration',
     promptMarkerPath: files?.promptMarkerPath,

@@ -4,7 +4,7 @@ import { RefusedCommand, type TabLine } from './TabLine.ts';
 import type { TrackedCommand } from './TrackedCommand.ts';
 
 const [BEGIN_FORMAT, END_FORMAT] = [`${OSC_PREEXEC_PREFIX};n=%s`, `${OSC_PRECMD_PREFIX};ec=%s;n=%s`].map(
-  (marker) => `${marker.replace('\x1b', '\\033')}\\007`,
+  (marker) => `${marker.replace('\x1b', '\\033')};s=%s\\007`,
 );
 
 const NO_SHELL =
@@ -26,7 +26,7 @@ export class PipeLine {
     command.lineBegins(this.#lines++);
     // The shell reads its lines from the same input as the command would.
     const line = `'eval' ${quotePosixWord(command.task.command)} </dev/null 2>&1`;
-    const begin = `printf '${BEGIN_FORMAT}' ${this.#lines}`;
-    write(`${begin}\n${line}\nprintf '${END_FORMAT}' $? ${this.#lines}\n`);
+    const begin = `printf '${BEGIN_FORMAT}' ${this.#lines} "$__korvash_shell"`;
+    write(`${begin}\n${line}\nprintf '${END_FORMAT}' $? ${this.#lines} "$__korvash_shell"\n`);
   }
 }

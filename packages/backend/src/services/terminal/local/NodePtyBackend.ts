@@ -116,7 +116,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
       input: line && new PtyInput(line, () => instance.dataCallbacks.notify(PASTE_REFUSED)),
       dataCallbacks: new Listeners(),
       exitCallbacks: new Listeners(),
-      reports: new OwnReports((reported) => noteDirectories(instance, reported)),
+      reports: new OwnReports((reported) => noteDirectories(instance, reported), integration.shellNumber),
       printsMarkers: integration.printsMarkers,
       isPosixShell: integration.isPosixShell,
       tmpPath: integration.tmpPath,

@@ -22,6 +22,8 @@ interface EditedScreen extends CapturedScreen {
 /** What the output tells of the command line: who edits it, which line is a new one, and what belongs to a command. */
 export class LineSigns {
   readonly #screen: EditedScreen;
+  /** The number of the tab's own shell; that of none before it has reported. */
+  ownShell: number | undefined = Number.NaN;
   #capture: ScreenCapture | undefined;
   #hasLineEditor = false;
   /** Whether the tab's shell announces its prompts. */
@@ -67,7 +69,8 @@ export class LineSigns {
       return false;
     });
     terminal.parser.registerOscHandler(1337, (data) => {
-      const { event, lines } = parseShellReport(data) ?? {};
+      const { event, lines, shell } = parseShellReport(data) ?? {};
+      if (shell !== this.ownShell) return true;
       if (event === 'line') this.#capture?.lineBegins(lines);
       else if (event === 'preexec') this.#commandBegins(lines);
       else if (event === 'precmd') this.#promptReported(lines);

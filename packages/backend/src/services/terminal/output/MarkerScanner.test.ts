@@ -40,6 +40,17 @@ test('markers are found and removed wherever the output is split', () => {
   }
 });
 
+test('a marker that another sequence cuts short reports nothing, and hides nothing behind the next one', () => {
+  const cut = '\x1b]1337;korvash_precmd;ec=0;n=5;';
+  for (const output of [`${cut}${PRECMD}$ `, `${cut}\x1b\\${PRECMD}$ `]) {
+    for (let split = 0; split <= output.length; split++) {
+      const { found } = scan([output.slice(0, split), output.slice(split)]);
+      assert.deepEqual(found.slice(-2), [{ exitCode: 3 }, '$ '], `split at ${split}`);
+      assert.doesNotMatch(found.join(''), /korvash/);
+    }
+  }
+});
+
 test('a line that only looks like a finished task is removed without a report', () => {
   assert.deepEqual(scan(['__KORVASH_TASK_FINISH__::ec=x\r\nnext']).found, ['next']);
   assert.deepEqual(scan(['__KORVASH_TASK_FINISH__::ec=3\rnext']).found, [

@@ -1,4 +1,5 @@
 import {
+  findMarkerEnd,
   OSC_PREFIX,
   OSC_SUFFIX,
   parseShellReport,
@@ -74,8 +75,8 @@ export class MarkerScanner {
   }
 
   #shellMarker(text: string, start: number): number {
-    const end = text.indexOf(OSC_SUFFIX, start);
-    if (end < 0) return -1;
+    const end = findMarkerEnd(text, start);
+    if (end < 0 || text[end] !== OSC_SUFFIX) return end;
     const report = parseShellReport(text.slice(start, end));
     if (report) this.#events.shellReported(report);
     return end + 1;

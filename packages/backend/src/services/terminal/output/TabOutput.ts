@@ -42,7 +42,11 @@ export class TabOutput {
         this.#cleaned += text;
         commands.hear(text, scannedOffset());
       },
-      shellReported: (report) => commands.shellReported(report, scannedOffset()),
+      shellReported: (report) => {
+        // The emulator, which reads the same text a little later, understands reports in more spellings.
+        screen.signs.ownShell = report.shell;
+        commands.shellReported(report, scannedOffset());
+      },
       taskFinished: (taskId, exitCode) =>
         commands.taskReported(taskId, { exitCode, offset: scannedOffset() }),
     });

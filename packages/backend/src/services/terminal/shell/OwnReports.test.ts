@@ -6,9 +6,9 @@ const precmd = (fields: string, cwd = '') =>
   `\x1b]1337;korvash_precmd;ec=0;${fields}cwd_b64=${Buffer.from(cwd).toString('base64')}\x07`;
 const preexec = (fields: string) => `\x1b]1337;korvash_preexec;${fields}\x07`;
 
-function read(chunks: readonly string[]) {
+function read(chunks: readonly string[], shell?: number) {
   const directories: (string | undefined)[] = [];
-  const reports = new OwnReports(({ cwd }) => directories.push(cwd));
+  const reports = new OwnReports(({ cwd }) => directories.push(cwd), shell);
   return { passed: chunks.map((chunk) => reports.filter(chunk)), directories };
 }
 
@@ -30,6 +30,23 @@ test('takes out the reports of other shells, and what the shell itself has repor
   const { passed, directories } = read([...own, `log${printed.join('')}end`, precmd('s=7;n=1;', '/new')]);
   assert.deepEqual(passed.slice(2), ['logend', precmd('s=7;n=1;', '/new')]);
   assert.deepEqual(directories, ['/home', '/new']);
+});
+
+test('the shell vouches for nothing that a text has begun or said before it, wherever the chunks are split', () => {
+  const begun = precmd('', '/forged').replace('\x07', ';');
+  const own = precmd('s=7;n=0;', '/own');
+  for (const [text, passed] of [
+    [begun + own],
+    [`${begun}s=7\x1b\\tail${own}`],
+    [`${begun}s=7\u009ctail${own}`],
+    [`\x1b]0;title${own}`],
+    [precmd('s=1;n=0;', '/forged') + own, own],
+  ] as const) {
+    for (let split = 0; split <= text.length; split++) {
+      const result = read([text.slice(0, split), text.slice(split, split + 3), text.slice(split + 3)], 7);
+      assert.deepEqual([result.directories, result.passed.join('')], [['/own'], passed ?? text], text);
+    }
+  }
 });
 
 test('puts a long directory together that comes ahead of its prompt', () => {

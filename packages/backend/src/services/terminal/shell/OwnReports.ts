@@ -1,4 +1,5 @@
 import {
+  findMarkerEnd,
   OSC_PREFIX,
   OSC_SUFFIX,
   parseDirectories,
@@ -18,16 +19,19 @@ const PATH_PART = /;n=\d+;(.*)\x07$/;
  * too, as when somebody reads a session log; those are taken out, or they would tell of the command that prints them.
  */
 export class OwnReports {
+  /** The number that the shell alone has been told. Without one, the first report tells it: nobody may speak before that. */
+  shell: number | undefined;
   readonly #onDirectories: (directories: ReportedDirectories) => void;
   /** The beginning of a marker whose end has not arrived. */
   #begun = '';
   /** Parts of the directories that belong to the next prompt. */
   #directories = '';
-  /** The shell speaks before anything that it runs. */
-  #shell: { number: number | undefined; lines: number } | undefined;
+  /** How many lines the shell has run. */
+  #lines = 0;
 
-  constructor(onDirectories: (directories: ReportedDirectories) => void) {
+  constructor(onDirectories: (directories: ReportedDirectories) => void, shell?: number) {
     this.#onDirectories = onDirectories;
+    this.shell = shell;
   }
 
   filter(chunk: string): string {
@@ -36,21 +40,13 @@ export class OwnReports {
     let position = 0;
     let start = text.indexOf(OSC_PREFIX);
     while (start >= 0) {
-      const end = text.indexOf(OSC_SUFFIX, start) + 1;
-      if (end === 0) break;
-      const marker = text.slice(start, end);
-      passed += text.slice(position, start);
-      const report = parseShellReport(marker);
-      if (report && this.#isOwn(report)) {
-        if (report.event === 'path') this.#directories += PATH_PART.exec(marker)?.[1] ?? '';
-        else passed += marker;
-        if (report.event === 'precmd') {
-          this.#onDirectories(parseDirectories(`${this.#directories};${marker}`));
-          this.#directories = '';
-        }
+      const end = findMarkerEnd(text, start);
+      if (end < 0) break;
+      if (text[end] === OSC_SUFFIX) {
+        passed += text.slice(position, start) + this.#take(text.slice(start, end + 1));
+        position = end + 1;
       }
-      position = end;
-      start = text.indexOf(OSC_PREFIX, position);
+      start = text.indexOf(OSC_PREFIX, end);
     }
     if (start < 0) start = beginningOfPrefix(text);
     if (start < position || text.length - start > MAX_MARKER_LENGTH) start = text.length;
@@ -58,11 +54,26 @@ export class OwnReports {
     return passed + text.slice(position, start);
   }
 
-  #isOwn({ event, shell: number, lines = 0 }: ShellReport): boolean {
-    this.#shell ??= { number, lines: 0 };
-    const isNext = event === 'preexec' ? lines > this.#shell.lines : lines >= this.#shell.lines;
-    if (number !== this.#shell.number || (number !== undefined && !isNext)) return false;
-    this.#shell.lines = lines;
+  /** Answers what of a whole marker is passed on. */
+  #take(marker: string): string {
+    const report = parseShellReport(marker);
+    if (!report || !this.#isOwn(report)) return '';
+    if (report.event === 'path') {
+      this.#directories += PATH_PART.exec(marker)?.[1] ?? '';
+      return '';
+    }
+    if (report.event === 'precmd') {
+      this.#onDirectories(parseDirectories(`${this.#directories};${marker}`));
+      this.#directories = '';
+    }
+    return marker;
+  }
+
+  #isOwn({ event, shell, lines = 0 }: ShellReport): boolean {
+    this.shell ??= shell;
+    const isNext = event === 'preexec' ? lines > this.#lines : lines >= this.#lines;
+    if (shell !== this.shell || (shell !== undefined && !isNext)) return false;
+    this.#lines = lines;
     return true;
   }
 }

@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 
 /** Without its comments: over a slow line each letter counts. */
@@ -13,6 +14,22 @@ export const ZSH_HOOKS = COMMON + readScript('zsh.sh');
 
 /** The same for fish, which puts them to work at once. */
 export const FISH_HOOKS = readScript('fish.fish');
+
+/**
+ * A number by which a tab knows the reports of its shell from whatever else its output may hold. No shell draws one itself
+ * where that can be helped: what old ones have for chance follows from the time at which they started.
+ */
+export function createShellNumber(): number {
+  return randomInt(2 ** 48 - 1);
+}
+
+export function tellNumber(shellNumber: number): string {
+  return `__korvash_shell=${shellNumber}`;
+}
+
+export function tellFishNumber(shellNumber: number): string {
+  return `set -g __korvash_shell ${shellNumber}`;
+}
 
 /** A trace of it would be shown after "set -x" in a start file, as would the complaints of a shell that binds no keys. */
 export const REGISTER_HOOKS = '{ __korvash_register;} 2>/dev/null';

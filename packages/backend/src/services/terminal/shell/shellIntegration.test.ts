@@ -75,12 +75,9 @@ test('a fish in the place of bash reports its commands, and nobody else sees oth
 });
 
 test('a shell without integration starts bare', () => {
-  assert.deepEqual(buildShellIntegration('/usr/bin/tcsh'), {
-    args: [],
-    envOverrides: {},
-    printsMarkers: false,
-    isPosixShell: false,
-  });
+  const { shellNumber, ...bare } = buildShellIntegration('/usr/bin/tcsh');
+  assert.deepEqual(bare, { args: [], envOverrides: {}, printsMarkers: false, isPosixShell: false });
+  assert.ok(shellNumber, 'Any text could report for it.');
 });
 
 test('a shell starts bare where there is no room for its start files', (t) => {

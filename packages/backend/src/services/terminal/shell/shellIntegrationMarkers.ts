@@ -41,6 +41,16 @@ export interface ShellReport {
   directory?: string;
 }
 
+/**
+ * Where the marker ends that begins at `start`, which is where a terminal ends it; -1 before that has arrived. Only what
+ * ends in the suffix is whole: a text may leave one open, and the shell's next report must not vouch for what it says.
+ */
+export function findMarkerEnd(text: string, start: number): number {
+  const end = /[\x07\x18\x1a\x1b\x80-\x9f]/g;
+  end.lastIndex = start + 1;
+  return end.exec(text)?.index ?? -1;
+}
+
 /** Reads a marker up to its end; nothing when it is none. */
 export function parseShellReport(marker: string): ShellReport | undefined {
   const event = /korvash_(line|preexec|precmd|edit|path)\b/.exec(marker)?.[1] as

@@ -6,7 +6,7 @@ import { logger } from '@tovrel/shared/util/logger.ts';
 
 const log = logger('shellIntegration');
 
-const FOLDER_NAME = /^korvash-(bash|zsh)-/;
+const FOLDER_NAME = /^korvash-(bash|fish|zsh)-/;
 /** Names the host whose shell reads the other files. Containers may share a directory, but no process numbers. */
 const OWNER_FILE = 'owner';
 
@@ -15,7 +15,7 @@ const ownFolders: string[] = [];
 
 /** Answers the new directory that holds the files, by their names. */
 export function writeStartFiles(
-  shell: 'bash' | 'zsh',
+  shell: 'bash' | 'fish' | 'zsh',
   build: (folder: string) => Record<string, string>,
 ): string {
   if (ownFolders.length === 0) {

@@ -1,7 +1,7 @@
 # What the hooks of bash and zsh have in common. They report each command to the terminal tab that the shell runs in.
 
-# No other shell has this number, also in a container, where process ids come again.
-__korvash_shell=${__korvash_shell-$$$RANDOM}
+# The number of the shell is for no program that it runs, also after "set -a" in a start file.
+typeset +x __korvash_shell
 # The lines that it has run. Every report says how many, so that it belongs to one of them.
 __korvash_lines=${__korvash_lines-0}
 # Whether the shell answers line keys.

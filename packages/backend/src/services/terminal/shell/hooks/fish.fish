@@ -1,6 +1,5 @@
 # The hooks of fish. They report as those of bash and zsh do, and answer the same questions by keys of their own.
 
-set -g __korvash_shell $fish_pid(random 1000 32767)
 set -g __korvash_lines 0
 
 function __korvash_preexec --on-event fish_preexec

@@ -1,9 +1,10 @@
 # The hooks of PowerShell, in words that Windows PowerShell 5.1 knows. They travel on a command line, of which cmd.exe takes
 # 8191 letters, and encoding makes nearly three of each letter here. What is left of them below has short names for that: "r"
-# is the line editor, and "t" whether the prompt has been told.
+# is the line editor, and "t" whether the prompt has been told. Other users may read command lines, so the shell draws its
+# number itself.
 & {
   $global:__korvash = $k = @{
-    id = "$PID$(Get-Random 9999)"; n = 0; r = 'Microsoft.PowerShell.PSConsoleReadLine' -as [type]
+    id = Get-Random 999999999999999; n = 0; r = 'Microsoft.PowerShell.PSConsoleReadLine' -as [type]
   }
   # By which the line editor reads its keys. It is not public, but has always been there.
   if ($k.r) { $k.key = $k.r.GetMethod('ReadKey', 'NonPublic,Static', $null, @(), $null) }
