@@ -183,9 +183,12 @@ preexec() { cat ~/behind >>~/history; unfunction preexec; }`,
 });
 
 test('a prompt command that an administrator has locked stays, and commands are followed', async (t) => {
-  const tab = await openWithProfile(t, `readonly PROMPT_COMMAND='echo "logged $?"'`);
+  const tab = await openWithProfile(t, `readonly PROMPT_COMMAND='echo "logged $?"'; export PS1='own$ '`);
   await tab.until(/logged 0/);
   assert.match(await tab.run('(exit 5)', 5), /logged 5/);
+  await tab.until(/own\$ /);
+  backend.write(tab.id, 'sh\r');
+  assert.doesNotMatch(await tab.until(/sh\r\n.*own\$ /s), /not found|substitution/);
 });
 
 test('a shell that shows whatever it runs is not taken for one without a terminal', async (t) => {

@@ -110,12 +110,13 @@ __korvash_knows_status() {
 }
 
 # The prompt calls the hook, past its own text, which is drawn more than once, and in a subshell, which binds no keys and
-# counts no lines.
+# counts no lines. A nested shell may inherit the prompt, but has neither the hook nor a number, and so leaves the call out.
 __korvash_report_by_prompt() {
   [[ ${PS1-} != *__korvash_precmd* ]] || return 0
   [[ -n $__korvash_bound ]] || __korvash_bind_keys
-  PS1='$(__korvash_precmd >/dev/tty)'${PS1-} __korvash_at=
-  ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 403)) || PS1='${__korvash_shell:$((__korvash_lines += 1)):0}'$PS1
+  local count=
+  ((BASH_VERSINFO[0] * 100 + BASH_VERSINFO[1] > 403)) || count='${__korvash_shell:$((__korvash_lines += 1)):0}'
+  PS1='${__korvash_shell:+'$count'$(__korvash_precmd >/dev/tty)}'${PS1-} __korvash_at=
 }
 
 # Before 5.1 there is one, in which only what stands at the very front finds the true status. So the call takes a new number
