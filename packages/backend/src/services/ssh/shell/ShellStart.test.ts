@@ -197,6 +197,33 @@ test('a shell that shows whatever it runs is not taken for one without a termina
   assert.equal(backend.hasTerminal(tab.id), true);
 });
 
+test('a start file that misses a script costs the shell neither its hooks nor its first screen', async (t) => {
+  const tab = await openWithProfile(t, 'setup.sh');
+  await tab.until(/korvash_precmd;ec=0;/);
+  await tab.run('(exit 3)', 3);
+  assert.doesNotMatch(tab.output(), /korvash:|setup/);
+});
+
+test('a shell that can start no processes is handed over at once, with its own complaint', async (t) => {
+  const fullServer = await startSshServer({
+    users: { alice: '/bin/bash', zoe: '/bin/zsh' },
+    unprivileged: true,
+  });
+  t.after(() => fullServer.close());
+  // Bash tries again for 15 seconds before it says so.
+  const complaint = 'echo "-bash: fork: Resource temporarily unavailable"';
+  for (const [username, file, profile] of [
+    ['alice', '.bash_profile', `ulimit -u 1; ${complaint}`],
+    ['zoe', '.zprofile', 'ulimit -u 1'],
+  ] as const) {
+    writeFileSync(join(fullServer.homeOf(username), file), profile);
+    const tab = await openSshTab(t, backend, fullServer, { username });
+    await tab.until(/\x1b\[H.*can start no programs \(".*: fork.* unavailable"\).*[$%] /s);
+    assert.doesNotMatch(tab.output(), /retrying/);
+    assert.equal(backend.hasShellIntegration(tab.id), false);
+  }
+});
+
 test('the shell does not wait for questions to the machine, for which a server reads slow start files too', async (t) => {
   const home = server.homeOf('lee');
   const [startFile, order, profile] = ['.bashrc', 'order', '.bash_profile'].map((name) =>

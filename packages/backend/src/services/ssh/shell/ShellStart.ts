@@ -14,6 +14,7 @@ import {
   buildHookScript,
   buildPlainLine,
   buildPowerShellScript,
+  findProcessLack,
   HOOK_LINE_BEGINNING,
   hasHooks,
   hasNoTerminal,
@@ -127,7 +128,7 @@ export class ShellStart {
       if (!this.#standsAtPrompt()) this.#awaitSilence(this.#timing.firstInjectionMs);
       else if (this.#takesPaste) this.#type();
       else this.#awaitSilence(LINE_EDITOR_MS);
-    } else if (!this.#isRefused && isHookLineRefused(this.#buffer)) {
+    } else if (!this.#isRefused && isHookLineRefused(this.#answer)) {
       this.#isRefused = true;
       this.#write(CLEAR_LINE);
       this.#type();
@@ -167,6 +168,13 @@ export class ShellStart {
 
     if (hasNoTerminal(greeting)) {
       this.#lackTerminal('The server gives no terminal: the shell shows neither a prompt nor what you type.');
+    }
+    const processLack = hasHooks(greeting) ? undefined : findProcessLack(greeting);
+    if (processLack) {
+      session.report(
+        'failure',
+        `The shell can start no programs ("${processLack}"), so nobody learns how a command ends. Reconnect the tab once it can.`,
+      );
     }
     // Before any output, by which the tab learns of it: none may follow.
     session.initializationState = 'ready';
@@ -321,6 +329,7 @@ export class ShellStart {
     if (!shownLine(this.#greeting)) this.#greeting = this.#hasTyped ? lastLine(this.#buffer) : this.#buffer;
     this.#hasTyped = true;
     this.#number++;
+    this.#isRefused ||= findProcessLack(this.#buffer) !== undefined;
     log.info(`Injection attempt ${this.#attempts + 1}...`);
     const line = this.#startLine();
     this.#answer = '';

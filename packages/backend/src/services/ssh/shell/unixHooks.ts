@@ -158,7 +158,10 @@ export function hasHooks(output: string): boolean {
 const CSH_REFUSAL = 'Illegal variable name';
 
 /** The complaints of old versions of fish and of shells without programs, which cannot run the hook line either. */
-const OTHER_REFUSALS = /\$\(\.\.\.\) is not supported|\bsh: command not found/;
+const OTHER_REFUSALS = /\$\(\.\.\.\) is not supported|: sh: command not found/;
+
+/** What bash and zsh say where their user may start no more processes. Bash has tried again for 15 seconds by then. */
+const PROCESS_LACK = /^.*: fork(?:: (?!retry)| failed).*$/m;
 
 /** Without a locale that the machine has, csh drops all letters beyond ASCII. */
 const CSH_LOCALE = 'if ("`locale charmap`" != UTF-8) setenv LC_ALL C.UTF-8;';
@@ -177,7 +180,12 @@ const CSH_HISTORY = `;if ($?tcsh) eval '${[
 ].join('&&')};unset __korvash'`;
 
 export function isHookLineRefused(output: string): boolean {
-  return output.includes(CSH_REFUSAL) || OTHER_REFUSALS.test(output);
+  return output.includes(CSH_REFUSAL) || OTHER_REFUSALS.test(output) || PROCESS_LACK.test(output);
+}
+
+/** The complaint of a shell that could start no process, as the hook line does. */
+export function findProcessLack(output: string): string | undefined {
+  return PROCESS_LACK.exec(stripTerminalControlSequences(output))?.[0];
 }
 
 /** Asks such a shell for the same answer alone; the line must not contain the marker itself. */
