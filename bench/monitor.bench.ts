@@ -54,8 +54,8 @@ const showSockets = (count: number) => {
   const marker = '__KORVASH_MONITOR_SECTION__::sockets\n';
   output = Buffer.from(output!.toString().split(marker)[0] + marker + listSockets(count));
 };
-const machine = new MonitoredMachine(async (_terminalId, command) => {
-  output ??= Buffer.from((await local.execOnSession('', command, 10_000))!.stdout);
+const machine = new MonitoredMachine(async (_terminalId, ...call) => {
+  output ??= Buffer.from((await local.execOnSession('', ...call))!.stdout);
   return { stdout: output.toString(), stderr: '' };
 });
 machine.identity = null;

@@ -68,5 +68,9 @@ export function shellWithTools(t: TestContext, tools: Readonly<Record<string, st
     writeFileSync(join(directory, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   }
   const env = { ...process.env, PATH: `${directory}:${process.env.PATH}` };
-  return (_terminalId, command) => promisify(execFile)('/bin/sh', ['-c', command], { env });
+  return (_terminalId, command, _limitMs, { stdin } = {}) => {
+    const running = promisify(execFile)('/bin/sh', ['-c', command], { env });
+    running.child.stdin?.end(stdin);
+    return running;
+  };
 }

@@ -3,7 +3,8 @@ import type { TerminalRecord, TerminalSystemInfo } from '@tovrel/shared/terminal
 import type { MonitoredTerminals } from './MonitoredTerminals.ts';
 import type { MonitorSession } from './MonitorSession.ts';
 
-const DETECTION_COMMAND = 'uname -s 2>/dev/null ; sw_vers -productName 2>/dev/null ; cmd.exe /c ver 2>&1';
+/** Without redirections, which tcsh reads otherwise: it would write a file. */
+const DETECTION_COMMAND = 'uname -s ; sw_vers -productName ; cmd.exe /c ver';
 const DETECTION_TIMEOUT_MS = 4000;
 
 /** In this order, because Windows machines may offer Linux tools too. */

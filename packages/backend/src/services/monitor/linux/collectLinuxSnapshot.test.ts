@@ -195,7 +195,9 @@ test('the first sample tells of the present, and where the machine has BusyBox t
 test('a sample that nobody waits for any more starts no other program', async (t) => {
   const started = join(temporaryDirectory(t), 'started');
   const run = shellWithTools(t, { top: `: > ${started}` });
-  const terminals = new MonitoredMachine((id, command) => run(id, `{ ${command}\n} > /dev/full; :`));
+  const terminals = new MonitoredMachine((id, command, ...more) =>
+    run(id, `{ ${command}\n} > /dev/full; :`, ...more),
+  );
   await collectLinuxSnapshot({ terminals, terminalId, startedAt });
   assert.ok(!existsSync(started));
 });
@@ -208,8 +210,8 @@ for (const { share, isHarmless, hangs } of [
     const run = shellWithTools(t, {
       df: `case "$*" in ${isHarmless}) printf 'head\\n/dev/sda1 100 50 50 50%% /\\n';; *) ${hangs};; esac`,
     });
-    const terminals = new MonitoredMachine((id, command, limitMs) =>
-      Promise.race([run(id, command), setTimeout(limitMs, null, { ref: false })]),
+    const terminals = new MonitoredMachine((id, command, limitMs, options) =>
+      Promise.race([run(id, command, limitMs, options), setTimeout(limitMs, null, { ref: false })]),
     );
     const { memory, disks } = await collectLinuxSnapshot({ terminals, terminalId, startedAt });
     assert.deepEqual([memory !== undefined, disks?.map(({ mountPoint }) => mountPoint)], [true, ['/']]);
