@@ -17,7 +17,7 @@ export interface ResourceMonitorSnapshot {
   disks?: MonitorDiskInfo[];
   gpus?: MonitorGpuInfo[];
   network?: MonitorNetworkInterface[];
-  /** The busiest ones only. */
+  /** The busiest and the largest ones only. */
   processes?: MonitorProcessInfo[];
   /** The most telling ones only. */
   networkConnections?: MonitorNetworkConnection[];

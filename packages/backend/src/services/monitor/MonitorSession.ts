@@ -15,6 +15,8 @@ export interface MonitorSession {
   /** The platform behind the source tab. */
   targetPlatform?: MonitorPlatform;
   previousCpuCounters?: CpuCounters[];
+  /** The processor time of a Linux machine's processes, as it is handed back to the machine. */
+  previousProcessTimes?: string;
   previousNetCounters?: Map<string, NetCounters>;
   /** When the last successful sample was begun. */
   previousSampleTime?: number;

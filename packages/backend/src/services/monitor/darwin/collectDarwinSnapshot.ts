@@ -4,7 +4,7 @@ import { parseDarwinBootTime, parseDarwinLoadAvg } from '../loadAndUptime.ts';
 import { unlessEmpty } from '../looseValues.ts';
 import type { MonitorSample, SampleRequest } from '../MonitorSample.ts';
 import { measureNetworkRates } from '../networkRates.ts';
-import { buildProcessCommand, parseUnixProcessOutput } from '../processList.ts';
+import { MAX_TOP_PROCESSES, parseUnixProcessOutput } from '../processList.ts';
 import { readSections } from '../sectionedCommand.ts';
 import { aggregateSocketEntries } from '../sockets/aggregateSocketEntries.ts';
 import { DARWIN_SOCKET_COMMAND, parseMacLsofOutput } from '../sockets/parseMacLsofOutput.ts';
@@ -14,6 +14,14 @@ import { parseDarwinDisks } from './darwinDisks.ts';
 import { parseDarwinMemorySysctl } from './darwinHardware.ts';
 import { parseDarwinMemory } from './darwinMemory.ts';
 import { parseDarwinNetstatInterfaces } from './netstatInterfaces.ts';
+
+/** By these words in a command line the sampler knows itself. "comm" would be the beginning of the program's path. */
+const COLUMNS = 'pid=,user=,state=,%cpu=,rss=,ucomm=,args=';
+const HALF = MAX_TOP_PROCESSES / 2;
+/** Here `ps` tells what a process takes now, and puts the busiest first. */
+const PROCESSES_COMMAND =
+  `all=$(ps -Ao ${COLUMNS} -r | grep -vF '${COLUMNS}'); printf '%s\\n' "$all" | sed ${HALF}q; ` +
+  `printf '%s\\n' "$all" | sed 1,${HALF}d | sort -rn -k 5 | sed ${HALF}q`;
 
 const DARWIN_SECTIONS = {
   system:
@@ -34,7 +42,7 @@ const DARWIN_SECTIONS = {
   network: 'netstat -ibn',
   load: 'sysctl -n vm.loadavg',
   uptime: 'sysctl -n kern.boottime',
-  processes: buildProcessCommand('-r'),
+  processes: PROCESSES_COMMAND,
   sockets: DARWIN_SOCKET_COMMAND,
 };
 

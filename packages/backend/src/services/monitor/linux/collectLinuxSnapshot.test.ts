@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
@@ -175,8 +176,9 @@ test('the first sample tells of the present, and where the machine has BusyBox t
 }, async (t) => {
   const counted = join(temporaryDirectory(t), 'counted');
   const run = shellWithTools(t, {
-    ps: 'exec busybox ps "$@"',
-    top: 'exec busybox top "$@"',
+    ...Object.fromEntries(
+      ['awk', 'head', 'ls', 'sed', 'tr'].map((name) => [name, `exec busybox ${name} "$@"`]),
+    ),
     cat: `[ "$1" = /proc/stat ] || exec /bin/cat "$@"
       if [ -e ${counted} ]; then echo 'cpu  1010 0 0 9010 0 0 0 0'; else echo 'cpu  1000 0 0 9000 0 0 0 0'; fi
       : > ${counted}`,
@@ -188,8 +190,59 @@ test('the first sample tells of the present, and where the machine has BusyBox t
   assert.ok(processes && processes.length > 5 && processes.length <= 16, String(processes?.length));
   for (const { pid, name, cpuPercent, command } of processes) {
     assert.ok(pid > 0 && name && command && cpuPercent !== undefined, name);
-    assert.doesNotMatch(command, /top -bn1|^\{/);
+    assert.doesNotMatch(command, /busybox (awk|sed)/);
   }
+});
+
+/** /proc/PID/stat: who it is, its processor time in ticks, when it began and its memory in pages. */
+const statLine = (pid: number, name: string, [ticks, start, pages]: [number, number, number]) =>
+  `${pid} (${name}) S 1 ${pid} 1 0 -1 0 0 0 0 0 ${ticks - 1} 1 7 7 20 0 1 0 ${start} 9999 ${pages} ${'0 '.repeat(28)}`;
+
+test('lists what processes take now, whatever they took before, and the largest', async (t) => {
+  const entries = join(temporaryDirectory(t), 'entries');
+  const forged = `${entries}-forged`;
+  const run = shellWithTools(t, {
+    sed: `case $2 in /proc/self/stat) cat ${entries};; *) exec /bin/sed "$@";; esac`,
+    sleep: ':',
+    getconf: 'echo 65536',
+  });
+  const terminals = new MonitoredMachine(run);
+  const running = Array.from({ length: 4 }, () => spawn('sleep', ['600']));
+  t.after(() => {
+    for (const child of running) child.kill();
+  });
+  const [idle, spinning, reused, large] = running.map(({ pid }) => pid!) as [number, number, number, number];
+  const session = newSession();
+  const HOUR = 360_000;
+  const small = Array.from({ length: 30 }, (_, index) => statLine(2 ** 22 + index, 'small', [9000, 5, 2]));
+  const sampleAt = async (now: number, ...lines: string[]) => {
+    // The first entry is that of the program that reads them.
+    writeFileSync(entries, [statLine(1, 'sed', [3, now, 1]), ...lines, ...small].join('\n'));
+    const { processes } = await collectLinuxSnapshot({ terminals, terminalId, startedAt, session });
+    return processes!.map(({ pid, name, cpuPercent, memoryBytes }) => [pid, name, cpuPercent, memoryBytes]);
+  };
+  await sampleAt(
+    HOUR,
+    statLine(idle, 'was busy', [HOUR, 0, 3]),
+    statLine(spinning, 'ser) vice (x', [50, 0, 3]),
+    statLine(reused, 'ended', [20, 7, 3]),
+  );
+  const listed = await sampleAt(
+    HOUR + 200,
+    statLine(idle, 'was busy', [HOUR, 0, 3]),
+    statLine(spinning, 'ser) vice (x', [200, 0, 3]),
+    statLine(reused, 'young', [100, HOUR + 100, 3]),
+    statLine(large, 'large', [2, 0, 1000]),
+    statLine(large, `x\n$(:>${forged})`, [9999, 0, 9999]),
+  );
+  assert.ok(!existsSync(forged));
+  const MEMORY = 3 * 65_536;
+  assert.deepEqual(listed, [
+    [spinning, 'ser) vice (x', 75, MEMORY],
+    [reused, 'young', 50, MEMORY],
+    [large, 'large', 1, 1000 * 65_536],
+    [idle, 'was busy', 0, MEMORY],
+  ]);
 });
 
 test('a sample that nobody waits for any more starts no other program', async (t) => {

@@ -5,13 +5,14 @@ import { parseLoadAvg, parseUptime } from '../loadAndUptime.ts';
 import { unlessEmpty } from '../looseValues.ts';
 import type { MonitorSample, SampleRequest } from '../MonitorSample.ts';
 import { measureNetworkRates } from '../networkRates.ts';
-import { BUSYBOX_PROCESS_COMMAND, buildProcessCommand, parseUnixProcessOutput } from '../processList.ts';
+import { parseUnixProcessOutput } from '../processList.ts';
 import { readSections } from '../sectionedCommand.ts';
 import { aggregateSocketEntries } from '../sockets/aggregateSocketEntries.ts';
 import { LINUX_SOCKET_COMMAND, parseLinuxSocketEntries } from '../sockets/linuxSockets.ts';
 import { parseUnixSystemSection } from '../unixSystem.ts';
 import { parseLinuxMeminfo } from './procMeminfo.ts';
 import { parseLinuxNetDev } from './procNetDev.ts';
+import { PROCESSES_COMMAND, readProcessTimes } from './procProcesses.ts';
 import { parseProcStatForCpu } from './procStat.ts';
 
 /** One line whatever the file holds, also when there is none: the lines after it are told apart by their order. */
@@ -31,13 +32,7 @@ const DISKS_COMMAND =
 const INODES_COMMAND = 'timeout 4 df -P -i -l || timeout 4 df -P -i';
 
 /** With nothing to compare it to, a single reading would tell of the time since boot. */
-const FIRST_CPU_COMMAND = 'cat /proc/stat; sleep 0.3 || sleep 1; cat /proc/stat';
-
-/**
- * `grep` answers 1 where `ps` has printed nothing, and something else where nobody reads any more, as after a lost
- * connection: `top` would run for nothing then, and leave a directory in the user's home.
- */
-const PROCESSES_COMMAND = `${buildProcessCommand('--sort=-%cpu')} | grep . || [ $? != 1 ] || { ${BUSYBOX_PROCESS_COMMAND}; }`;
+const FIRST_CPU_COMMAND = `before=$(${PROCESSES_COMMAND}); cat /proc/stat; sleep 0.3 || sleep 1; cat /proc/stat`;
 
 const LINUX_SECTIONS = {
   system:
@@ -58,10 +53,16 @@ const LINUX_SECTIONS = {
 
 export async function collectLinuxSnapshot(request: SampleRequest): Promise<MonitorSample> {
   const { session, startedAt } = request;
-  const cpu = session?.previousCpuCounters ? LINUX_SECTIONS.cpu : FIRST_CPU_COMMAND;
-  const section = await readSections(request, { ...LINUX_SECTIONS, cpu });
+  const section = await readSections(request, {
+    ...LINUX_SECTIONS,
+    ...(session?.previousCpuCounters
+      ? { processes: `before='${session.previousProcessTimes ?? ''}'; ${PROCESSES_COMMAND}` }
+      : { cpu: FIRST_CPU_COMMAND }),
+  });
   if (!section) return { error: 'Failed to execute Linux monitor command' };
   const network = section('network');
+  const processes = section('processes');
+  if (session) session.previousProcessTimes = readProcessTimes(processes);
   return present({
     system: parseUnixSystemSection(section('system')),
     loadAverage: parseLoadAvg(section('load')),
@@ -72,7 +73,7 @@ export async function collectLinuxSnapshot(request: SampleRequest): Promise<Moni
     network: network
       ? unlessEmpty(measureNetworkRates(parseLinuxNetDev(network), startedAt, session))
       : undefined,
-    processes: unlessEmpty(parseUnixProcessOutput(section('processes'))),
+    processes: unlessEmpty(parseUnixProcessOutput(processes)),
     uptimeSeconds: parseUptime(section('uptime')),
     networkConnections: unlessEmpty(
       await aggregateSocketEntries(await parseLinuxSocketEntries(section('sockets'))),
