@@ -34,9 +34,20 @@ const INODES_COMMAND = 'timeout 4 df -P -i -l || timeout 4 df -P -i';
 /** With nothing to compare it to, a single reading would tell of the time since boot. */
 const FIRST_CPU_COMMAND = `before=$(${PROCESSES_COMMAND}); cat /proc/stat; sleep 0.3 || sleep 1; cat /proc/stat`;
 
+/**
+ * Leaves the network drives out of the search path. What the machine does not have is looked for in all of it, and where a
+ * server is away each sample would leave one more process that no signal ends.
+ */
+const OWN_PATH_COMMAND =
+  `PATH=$(PATH=/usr/bin:/bin:$PATH awk -v path="$PATH" '` +
+  '$1 ~ /^[^\\/]+:|^\\/\\// || $3 == "autofs" { gsub(/\\\\040/, " ", $2); away[$2 "/"] } ' +
+  'END { count = split(path, folders, ":"); for (i = 1; i <= count; i++) { own = folders[i] ":"; ' +
+  'for (point in away) if (index(folders[i] "/", point) == 1) own = ""; printf "%s", own } ' +
+  `print "/usr/bin:/bin" }' /proc/mounts || echo "$PATH")`;
+
 const LINUX_SECTIONS = {
   system:
-    `(hostname || uname -n); ${OS_NAME_COMMAND}; uname -r; uname -m; ` +
+    `${OWN_PATH_COMMAND}; (hostname || uname -n); ${OS_NAME_COMMAND}; uname -r; uname -m; ` +
     `printf '%s\\n' "\${SHELL:-/bin/sh}"`,
   cpu: 'cat /proc/stat',
   memory: 'cat /proc/meminfo',
