@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { existsSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { mock, type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { findProgram, lacks } from '@tovrel/testing/lacks.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { resolveDestinations } from './destinations.ts';
 import { type RunTab, type RunTabDeps, withRunTab } from './RunTab.ts';
@@ -26,8 +27,13 @@ async function inTab(
   ) => Promise<void>,
   secrets: string[] = [],
   shell = '/bin/bash',
+  startFiles: Record<string, string> = {},
 ) {
   const home = temporaryDirectory(t);
+  for (const [name, text] of Object.entries(startFiles)) {
+    mkdirSync(dirname(join(home, name)), { recursive: true });
+    writeFileSync(join(home, name), text);
+  }
   Object.assign(process.env, { HOME: home, SHELL: shell });
   const deps: RunTabDeps = { terminalService: createTerminalService() };
   deps.terminalService.setRawEventPublisher(() => {});
@@ -101,6 +107,27 @@ test('a run with secrets leaves none in the history of the shell', (t) =>
     },
     ['s3cret'],
   ));
+
+for (const [shell, startFiles] of [
+  ['bash', { '.bashrc': "PROMPT_COMMAND='history -a'" }],
+  ['zsh', { '.zshrc': 'HISTFILE=~/history HISTSIZE=99 SAVEHIST=99; setopt share_history' }],
+  // Without them fish reads all manuals of the machine at its first start.
+  ['fish', { '.local/share/fish/generated_completions/true.fish': '' }],
+  ['pwsh', {}],
+  ['tcsh', { '.tcshrc': 'set history=99 savehist=99' }],
+] as const) {
+  test(`a run leaves the history of ${shell} as it was`, { skip: lacks(shell) }, (t) => {
+    const work: Parameters<typeof inTab>[1] = async (tab, _outlast, home) => {
+      assert.equal((await tab.run('echo one\necho two')).stdoutDelta, 'one\ntwo');
+      assert.equal((await tab.run('exit 3')).exitCode, 3);
+      const written = readdirSync(home, { recursive: true, withFileTypes: true })
+        .filter(({ name }) => name.includes('history'))
+        .map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1'));
+      assert.doesNotMatch(written.join('\n'), /unalias|exec |echo/);
+    };
+    return inTab(t, work, [], findProgram(shell), startFiles);
+  });
+}
 
 test('nothing is typed into a program that has outlived its interrupt', (t) =>
   inTab(t, async (tab, outlast) => {

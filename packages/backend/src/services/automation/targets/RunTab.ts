@@ -26,13 +26,28 @@ const SETUP_SECONDS = 10;
  */
 const END_AS_SAID = `[ ! "$BASH_VERSION" ] || eval 'exit() { set -- "\${1-$?}"; set +e; builtin exit "$1"; }'`;
 /**
- * Nothing waits for an answer in a script. Here "rm" would where start files make it "rm -i", and so would all that shows
- * a long output page by page. Other functions are wanted: `conda` and its like change the shell.
+ * The history is for what people type, and a task that runs often would leave room for nothing else. Without a name bash
+ * writes another file, and zsh fails with an empty one. Where an administrator has locked the name, this ends the line.
  */
-const AS_IN_SCRIPT = `\\unalias -a; unset -f cp ln mv rm 2>/dev/null; ${END_AS_SAID}; export PAGER=cat GIT_PAGER=cat SYSTEMD_PAGER=cat`;
+const NO_HISTORY = 'HISTFILE=; [ "$BASH_VERSION" ] || unset HISTFILE';
+/** PowerShell itself leaves out what names a secret. Over WinRM it keeps no history, and lacks the command. */
+const NO_POWERSHELL_HISTORY =
+  "$null='secret'; try { Set-PSReadLineOption -HistorySaveStyle SaveNothing } catch {}";
+/**
+ * Nothing waits for an answer in a script. Here "rm" would where start files make it "rm -i", and so would all that shows
+ * a long output page by page. Other functions are wanted: `conda` and its like change the shell. The blank
+ * keeps this line out of the history, too.
+ */
+const AS_IN_SCRIPT = ` \\unalias -a; unset -f cp ln mv rm 2>/dev/null; ${END_AS_SAID}; export PAGER=cat GIT_PAGER=cat SYSTEMD_PAGER=cat; ${NO_HISTORY}`;
 /** What runs the steps where the user's own shell reports nothing. They are written for bash, which small machines lack. */
 const SHELLS = ['bash --norc', 'sh'];
-const FIND_SHELL = "sh -c 'if command -v bash >/dev/null; then echo bash --norc; else echo sh; fi'";
+const FIND_SHELL =
+  "sh -c 'case $SHELL in *csh) echo csh;; *pwsh) echo pwsh;; esac; if command -v bash >/dev/null; then echo bash --norc; else echo sh; fi'";
+/**
+ * What keeps the start of that shell out of the user's history: a csh writes its own also when another takes its place, and
+ * PowerShell leaves out what names a secret.
+ */
+const UNWRITTEN: Partial<Record<string, string>> = { csh: 'unset savehist; ', pwsh: "$null='secret'; " };
 /** What bash prints after a script that ends it. Under a failure it would stand for the reason. */
 const FAREWELL = /(?:^|\n)(?:logout|exit)$/;
 const TAB_CLOSED = 'its tab was closed';
@@ -92,6 +107,7 @@ export class RunTab {
     this.#asksForEnds = false;
     this.#reportedDirectory = undefined;
     if (this.shell === 'posix') await this.#prepareShell();
+    if (this.shell === 'powershell') await this.#prepare(NO_POWERSHELL_HISTORY);
   }
 
   /** Makes the shell behave as in a script and tell how commands have ended, whatever the user logs in with. */
@@ -99,19 +115,18 @@ export class RunTab {
     const { terminalService } = this.#deps;
     const isPosixShell = terminalService.isPosixShell(this.#id);
     const hasSecrets = this.#secrets.length > 0;
-    // A shell that ends writes all that was typed into its history file.
-    const setup = hasSecrets ? `${AS_IN_SCRIPT}; unset HISTFILE` : AS_IN_SCRIPT;
     const isSetUp = isPosixShell ?? (hasSecrets || this.#destination.kind === 'local');
-    if (isSetUp && (await this.#prepare(setup)).exitCode >= 0) return;
+    if (isSetUp && (await this.#prepare(AS_IN_SCRIPT)).exitCode >= 0) return;
     // Only a machine that has such a shell is told to start it: "exec sh" may mean something else to a switch.
     const answer = await terminalService.execOnTerminal(this.#id, FIND_SHELL);
-    const shell = SHELLS.find((name) => name === answer?.stdout.trim());
-    if (shell) await this.#prepare(`exec ${shell}`);
+    const [shell = '', userShell = ''] = answer?.stdout.trim().split('\n').reverse() ?? [];
+    if (SHELLS.includes(shell))
+      await this.#prepare(` ${UNWRITTEN[userShell] ?? ''}exec env HISTFILE= ${shell}`);
     else if (!isPosixShell) return;
     this.#asksForEnds = true;
     // Only the next prompt tells that a command has ended, so it has to look like one. And in the form in which commands
     // are typed from now on, logs would not know a secret again.
-    await this.#prepare(`${setup}; PS1='$ '${hasSecrets ? '; stty -echo' : ''}`);
+    await this.#prepare(`${AS_IN_SCRIPT}; PS1='$ '${hasSecrets ? '; stty -echo' : ''}`);
   }
 
   close(): void {

@@ -40,6 +40,8 @@ __korvash_begin() {
   # Plugins may show a suggestion behind the line.
   POSTDISPLAY= region_highlight=()
   BUFFER=${(g::)${text#*[,;]}}
+  # It is to leave no trace in the history, as in bash.
+  [[ $BUFFER != ' '* ]] || __korvash_set hist_ignore_space
   # The line is read as a script would be, and asks nothing.
   __korvash_set interactive_comments no_correct no_correct_all
   [[ -o rm_star_silent ]] || { setopt rm_star_silent; __korvash_silenced=1; }
