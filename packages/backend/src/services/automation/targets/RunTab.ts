@@ -6,7 +6,13 @@ import { quotePowerShellString } from '../../../util/text/quotePowerShellString.
 import { readFailures } from '../../terminal/statusLines.ts';
 import { waitForTabState } from '../../terminal/waitForTabState.ts';
 import type { Destination } from './destinations.ts';
-import { readReport, withReport } from './reportedCommand.ts';
+import {
+  POWERSHELL_REPORT_AT_EXIT,
+  REPORT_END,
+  readLastReport,
+  readReport,
+  withReport,
+} from './reportedCommand.ts';
 import { type ShellKind, shellKindOf } from './shellKind.ts';
 import {
   runCommandWithTimeout,
@@ -22,17 +28,19 @@ const READY_TIMEOUT_MS = 60_000;
 const SETUP_SECONDS = 10;
 /**
  * At "exit" a login shell still reads a file, which on Debian ends in a command that fails for all but root: after "set -e"
- * that would take the place of the script's own code. Other shells than bash know no function of that name.
+ * that would take the place of the script's own code. Other shells than bash know no function of that name. Whichever way a
+ * shell ends, it tells its directory; bash and zsh do so also where the script has an EXIT trap of its own.
  */
-const END_AS_SAID = `[ ! "$BASH_VERSION" ] || eval 'exit() { set -- "\${1-$?}"; set +e; builtin exit "$1"; }'`;
+const END_AS_SAID =
+  `[ ! "$BASH_VERSION" ] || eval 'exit() { set -- "\${1-$?}"; set +e; ((BASH_SUBSHELL)) || ${REPORT_END}; builtin exit "$1"; }'; ` +
+  `zshexit() { [ "$ZSH_SUBSHELL" != 0 ] || ${REPORT_END}; }; trap '${REPORT_END}' EXIT`;
 /**
  * The history is for what people type, and a task that runs often would leave room for nothing else. Without a name bash
  * writes another file, and zsh fails with an empty one. Where an administrator has locked the name, this ends the line.
  */
 const NO_HISTORY = 'HISTFILE=; [ "$BASH_VERSION" ] || unset HISTFILE';
 /** PowerShell itself leaves out what names a secret. Over WinRM it keeps no history, and lacks the command. */
-const NO_POWERSHELL_HISTORY =
-  "$null='secret'; try { Set-PSReadLineOption -HistorySaveStyle SaveNothing } catch {}";
+const POWERSHELL_AS_IN_SCRIPT = `$null='secret'; try { Set-PSReadLineOption -HistorySaveStyle SaveNothing } catch {}; ${POWERSHELL_REPORT_AT_EXIT}`;
 /**
  * Nothing waits for an answer in a script. Here "rm" would where start files make it "rm -i", and so would all that shows
  * a long output page by page. Other functions are wanted: `conda` and its like change the shell. The blank
@@ -49,7 +57,11 @@ const FIND_SHELL =
  */
 const UNWRITTEN: Partial<Record<string, string>> = { csh: 'unset savehist; ', pwsh: "$null='secret'; " };
 /** What bash prints after a script that ends it. Under a failure it would stand for the reason. */
-const FAREWELL = /(?:^|\n)(?:logout|exit)$/;
+const FAREWELL = /(?:^|\n+)(?:logout|exit)$/;
+/** What may leave the shell in another directory. */
+const MOVES = /(?:^|[\s;&|({])(?:cd|chdir|pushd|popd|sl|(?:set|push|pop)-location|source|\.)(?=$|[\s;&|)}])/i;
+/** A command that says itself where it runs. */
+const ENTERS = /^\s*cd ((?:[a-z]:)?[\\/][\w.\\/-]*)\s*(?:$|[;&\n])/i;
 const TAB_CLOSED = 'its tab was closed';
 
 export interface RunTabDeps extends TimedCommandDeps {
@@ -71,13 +83,15 @@ export class RunTab {
   readonly #secrets: readonly string[];
   readonly #turns = new TurnQueue();
   #id = '';
-  /** Where the shell stood last, but before a command that has ended it. */
+  /** Where the shell stood last. */
   #directory: string | undefined;
+  /** Whether it may have gone elsewhere since then. */
+  #isLost = false;
   /** Whether a new session has yet to enter that directory. */
   #isAstray = false;
   /** Whether the shell reports nothing by itself. */
   #asksForEnds = false;
-  /** Where such a shell stands. */
+  /** Where such a shell stands, or another has ended. */
   #reportedDirectory: string | undefined;
   /** Since when the tab has been held by a command that was given up on. */
   #interruptedAt: number | undefined;
@@ -107,7 +121,7 @@ export class RunTab {
     this.#asksForEnds = false;
     this.#reportedDirectory = undefined;
     if (this.shell === 'posix') await this.#prepareShell();
-    if (this.shell === 'powershell') await this.#prepare(NO_POWERSHELL_HISTORY);
+    if (this.shell === 'powershell') await this.#prepare(POWERSHELL_AS_IN_SCRIPT);
   }
 
   /** Makes the shell behave as in a script and tell how commands have ended, whatever the user logs in with. */
@@ -143,28 +157,31 @@ export class RunTab {
   run(command: string, timeoutSeconds?: number): Promise<TimedCommandResult> {
     return this.#turns.run(async () => {
       this.#assertOpen();
-      await this.#untilInSession();
+      await this.#untilInSession(command);
       await this.#untilFree();
       this.#noteDirectory();
+      this.#reportedDirectory = undefined;
       const result = await this.#execute(command, timeoutSeconds).finally(() => this.#assertOpen());
       this.#interruptedAt = result.exitCode < 0 ? Date.now() : undefined;
-      if (this.#hasEnded) return { ...result, stdoutDelta: result.stdoutDelta.replace(FAREWELL, '') };
+      const isEndSeen = result.exitCode >= 0 && !this.#hasEnded;
+      this.#isLost = !isEndSeen && !this.#reportedDirectory && MOVES.test(command);
       // Some machines log out whoever is idle.
       this.#noteDirectory();
-      return result;
+      return this.#hasEnded ? { ...result, stdoutDelta: result.stdoutDelta.replace(FAREWELL, '') } : result;
     });
   }
 
   #noteDirectory(): void {
-    const { terminalService } = this.#deps;
-    this.#directory = this.#reportedDirectory ?? terminalService.getCwd(this.#id) ?? this.#directory;
+    // What is known of a shell that reports nothing is where it began.
+    const shown = this.#asksForEnds ? undefined : this.#deps.terminalService.getCwd(this.#id);
+    this.#directory = this.#reportedDirectory ?? shown ?? this.#directory;
   }
 
   get #hasEnded(): boolean {
     return this.#deps.terminalService.getTerminalRuntimeSnapshot(this.#id)?.runtimeState === 'exited';
   }
 
-  async #untilInSession(): Promise<void> {
+  async #untilInSession(command: string): Promise<void> {
     // Nobody would tell that an interrupted command has ended after all, or its late report from that of the next.
     const isUncertain = this.#asksForEnds && this.#interruptedAt !== undefined;
     if (this.#hasEnded || isUncertain) {
@@ -173,9 +190,19 @@ export class RunTab {
     }
     if (!this.#isAstray) return;
     // Elsewhere, the relative paths of an undo would mean other files.
-    const { exitCode } = await this.#prepare(changeDirectory(this.#directory!, this.shell));
-    if (exitCode !== 0) throw new Error(`its new session could not enter ${this.#directory}`);
+    const isBack = !this.#isLost && (await this.#enter(this.#directory!));
+    const place = ENTERS.exec(command)?.[1];
+    if (!isBack && !(place && (await this.#enter(place)))) {
+      const reason = this.#isLost
+        ? 'nobody knows in which directory its last session ended'
+        : `its new session could not enter ${this.#directory}`;
+      throw new Error(`${reason}; only a command that begins with "cd /WHOLE/PATH" runs there now`);
+    }
     this.#isAstray = false;
+  }
+
+  async #enter(directory: string): Promise<boolean> {
+    return (await this.#prepare(changeDirectory(directory, this.shell))).exitCode === 0;
   }
 
   #prepare(command: string): Promise<TimedCommandResult> {
@@ -183,10 +210,15 @@ export class RunTab {
   }
 
   async #execute(command: string, timeoutSeconds?: number): Promise<TimedCommandResult> {
-    const run = (text: string) =>
-      runCommandWithTimeout(this.#deps, this.#id, text, timeoutSeconds, this.#asksForEnds);
-    if (!this.#asksForEnds) return run(command);
-    const result = await run(withReport(command));
+    const isAsked = this.#asksForEnds;
+    const text = isAsked ? withReport(command) : command;
+    const result = await runCommandWithTimeout(this.#deps, this.#id, text, timeoutSeconds, isAsked);
+    if (this.#hasEnded) {
+      const { stdoutDelta, directory } = readLastReport(result.stdoutDelta);
+      this.#reportedDirectory = directory;
+      return { ...result, stdoutDelta };
+    }
+    if (!isAsked) return result;
     const { stdoutDelta, end } = readReport(result.stdoutDelta);
     if (!end) return { ...result, stdoutDelta };
     this.#reportedDirectory = end.directory;
