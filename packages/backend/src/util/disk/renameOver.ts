@@ -1,17 +1,23 @@
 import { renameSync } from 'node:fs';
-import { rename } from 'node:fs/promises';
+import { open, rename } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 /** Virus scanners, backups and search indexes hold a file for moments, in which Windows lets nobody replace it. */
 const HELD_LIMIT_MS = 2000;
 const RETRY_MS = 50;
 
-/** Puts a file in the place of another, as soon as nobody holds that. */
+/**
+ * Puts a file in the place of another, as soon as nobody holds that, and resolves when the disk knows it. The caller has
+ * synced the content: a disk that learns of the name first is left with an empty file by a power failure, and with nothing
+ * of the old one.
+ */
 export async function renameOver(source: string, target: string): Promise<void> {
   const isHeld = startPatience();
   while (true) {
     try {
-      return await rename(source, target);
+      await rename(source, target);
+      return await syncDirectory(dirname(target));
     } catch (error) {
       if (!isHeld(error)) throw error;
     }
@@ -30,6 +36,15 @@ export function renameOverSync(source: string, target: string): void {
       if (!isHeld(error)) throw error;
     }
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RETRY_MS);
+  }
+}
+
+async function syncDirectory(path: string): Promise<void> {
+  try {
+    await using directory = await open(path);
+    await directory.sync();
+  } catch {
+    // The file is in its place. Windows, and some network drives, sync no directory for anybody.
   }
 }
 
