@@ -17,6 +17,7 @@ const TEST_PROGRAMS = {
   haproxy: 'haproxy',
   'libnss_wrapper.so': 'libnss-wrapper',
   less: 'less',
+  'mkfs.xfs': 'xfsprogs',
   mksh: 'mksh',
   openbox: 'openbox',
   'nats-server': 'nats-server',

@@ -16,6 +16,8 @@ export const lacksShares =
 
 export interface Share {
   path: string;
+  /** The same files as their own machine sees them. */
+  served: string;
   /** What asks for anything there waits from now on. */
   goAway(): void;
   comeBack(): void;
@@ -38,8 +40,13 @@ export async function mountShare(t: TestContext): Promise<Share> {
   t.after(async () => {
     mounted.kill('SIGCONT');
     if (mounted.kill()) await once(mounted, 'exit');
-    removeDirectory(directory);
+    await removeDirectory(directory);
   });
   await waitFor('the share', () => statSync(path).dev !== dev);
-  return { path, goAway: () => mounted.kill('SIGSTOP'), comeBack: () => mounted.kill('SIGCONT') };
+  return {
+    path,
+    served: disk,
+    goAway: () => mounted.kill('SIGSTOP'),
+    comeBack: () => mounted.kill('SIGCONT'),
+  };
 }

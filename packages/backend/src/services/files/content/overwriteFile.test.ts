@@ -4,6 +4,7 @@ import {
   chmodSync,
   linkSync,
   lstatSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   statSync,
@@ -15,6 +16,7 @@ import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { openBashTab } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { lacksDisk, mountDisk } from '@tovrel/testing/mountDisk.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
@@ -53,6 +55,44 @@ test('a write that finds no room leaves the old content, or says that it could n
   );
   await assert.rejects(overwriteFile(terminalService, tab.id, fresh, longer, undefined), /EFBIG/);
   assert.deepEqual(readdirSync(directory).sort(), ['file', 'link']);
+});
+
+test('a file that is written in place keeps its room on a disk that somebody keeps full', {
+  skip: lacksDisk('ext4'),
+}, async (t) => {
+  const { terminals, close } = await openTestTabs();
+  t.after(close);
+  const disk = mountDisk(t, 'ext4');
+  const files = new FileSystemService(terminals);
+  const source = join(temporaryDirectory(t), 'source');
+  const old = 'old\n'.repeat(25_000);
+  const [newer, longer] = [20_000, 100_000].map((lines) => 'new\n'.repeat(lines)) as [string, string];
+  const path = (name: string) => join(disk.path, name, 'file');
+  const ways: [name: string, write: (tab: string, text: string) => Promise<unknown>][] = [
+    ['saved', (tab, text) => files.writeTextFile(tab, path(`saved-${tab}`), text)],
+    [
+      'copied',
+      (tab, text) => {
+        writeFileSync(source, text);
+        return terminals.uploadFileFromLocalPath(tab, source, path(`copied-${tab}`));
+      },
+    ],
+  ];
+  const names = ways.flatMap(([way]) => ['local', 'alice'].map((tab) => `${way}-${tab}`));
+  for (const name of names) {
+    mkdirSync(join(disk.path, name));
+    writeFileSync(path(name), old, { flush: true });
+    // Not even root can put another file beside it.
+    disk.close(name);
+  }
+  await disk.keepFull();
+  for (const [way, write] of ways)
+    for (const tab of ['local', 'alice']) {
+      await assert.rejects(write(tab, longer), /no space left|disk may be full/);
+      assert.ok(readFileSync(path(`${way}-${tab}`), 'utf8') === old, `${way}-${tab} keeps its old content`);
+      await write(tab, newer);
+      assert.ok(readFileSync(path(`${way}-${tab}`), 'utf8') === newer, `${way}-${tab}`);
+    }
 });
 
 test('a save keeps what a file is, and nobody meets half of it', async (t) => {

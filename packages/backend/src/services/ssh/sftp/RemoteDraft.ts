@@ -18,6 +18,7 @@ import {
   sftpStat,
   sftpUnlink,
 } from './sftpRequests.ts';
+import { finishInPlace, openInPlace, writeInPlace } from './writeInPlace.ts';
 
 const PERMISSION_DENIED = 3;
 const CLOSE_LIMIT_MS = 1000;
@@ -29,27 +30,36 @@ const CLOSE_LIMIT_MS = 1000;
 export class RemoteDraft implements Draft {
   readonly #sftp: SFTPWrapper;
   readonly #handle: Buffer;
-  readonly #draftPath: string;
   readonly #path: string;
+  /** What the copy has created; nothing when it is written over an earlier file. */
+  readonly #createdPath: string | undefined;
   /** What a file held that had to be written in place, until it holds that again. */
   #former: Buffer | undefined;
   #isOpen = true;
+  /** Where the last byte that was written stands. */
+  #end = 0;
 
-  private constructor(sftp: SFTPWrapper, handle: Buffer, draftPath: string, path: string, former?: Buffer) {
+  private constructor(
+    sftp: SFTPWrapper,
+    handle: Buffer,
+    path: string,
+    createdPath: string | undefined,
+    former?: Buffer,
+  ) {
     this.#sftp = sftp;
     this.#handle = handle;
-    this.#draftPath = draftPath;
     this.#path = path;
+    this.#createdPath = createdPath;
     this.#former = former;
   }
 
   get isInPlace(): boolean {
-    return this.#former !== undefined;
+    return this.#createdPath === undefined;
   }
 
   /** Where the copy stands that is to replace an earlier file. */
   get replacementPath(): string | undefined {
-    return this.#draftPath === this.#path ? undefined : this.#draftPath;
+    return this.#createdPath === this.#path ? undefined : this.#createdPath;
   }
 
   /** A new file gets the access rights in `mode`; an earlier one keeps its own. */
@@ -67,34 +77,40 @@ export class RemoteDraft implements Draft {
       if (ownPath && existing.isFile()) {
         const draftPath = ownPath.replace(/[^/]*$/, draftName());
         const handle = await createBeside(sftp, draftPath, existing);
-        if (handle) return new RemoteDraft(sftp, handle, draftPath, ownPath);
+        if (handle) return new RemoteDraft(sftp, handle, ownPath, draftPath);
       }
       const former = await readFormer(sftp, path, existing);
-      return new RemoteDraft(sftp, await sftpOpen(sftp, path, SFTP_OPEN.truncate), path, path, former);
+      return new RemoteDraft(sftp, await openInPlace(sftp, path), path, undefined, former);
     }
   }
 
   write(bytes: Buffer, position: number, requestBytes?: number): Promise<void> {
+    this.#end = Math.max(this.#end, position + bytes.length);
     return writeRange(this.#sftp, this.#handle, bytes, position, requestBytes);
   }
 
   async commit(content?: Buffer): Promise<void> {
+    if (this.isInPlace) {
+      if (content) await this.write(content, 0);
+      this.#isOpen = false;
+      return finishInPlace(this.#sftp, this.#handle, this.#end);
+    }
     this.#isOpen = false;
+    const { replacementPath } = this;
     // A server works through its requests in their order.
-    const writing = content && this.write(content, 0);
-    await Promise.all([writing, sftpClose(this.#sftp, this.#handle)]);
-    if (this.#draftPath !== this.#path) await sftpReplace(this.#sftp, this.#draftPath, this.#path);
+    await Promise.all([content && this.write(content, 0), sftpClose(this.#sftp, this.#handle)]);
+    if (replacementPath) await sftpReplace(this.#sftp, replacementPath, this.#path);
   }
 
   /** Undoes what was written beside or into an earlier file, on a channel that still works. */
   async discard(sftp: SFTPWrapper): Promise<void> {
     const closing = this.#isOpen ? closeQuietly(this.#sftp, this.#handle) : undefined;
     this.#isOpen = false;
-    if (this.#draftPath !== this.#path) await sftpUnlink(sftp, this.#draftPath).catch(() => {});
+    if (this.replacementPath) await sftpUnlink(sftp, this.replacementPath).catch(() => {});
     if (!this.#former) return;
     // Its channel may have closed, and the file with it, so that no answer comes.
     if (closing) await withTimeLimit(closing, CLOSE_LIMIT_MS, '').catch(() => {});
-    await writeAnew(sftp, this.#path, this.#former).then(
+    await writeInPlace(sftp, this.#path, this.#former).then(
       () => {
         this.#former = undefined;
       },
@@ -112,15 +128,6 @@ async function readFormer(sftp: SFTPWrapper, path: string, status: Stats): Promi
     return await readRange(sftp, handle, 0, status.size);
   } finally {
     void closeQuietly(sftp, handle);
-  }
-}
-
-async function writeAnew(sftp: SFTPWrapper, path: string, content: Buffer): Promise<void> {
-  const handle = await sftpOpen(sftp, path, SFTP_OPEN.truncate);
-  try {
-    await writeRange(sftp, handle, content, 0);
-  } finally {
-    await closeQuietly(sftp, handle);
   }
 }
 

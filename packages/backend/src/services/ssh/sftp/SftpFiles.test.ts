@@ -283,6 +283,17 @@ test('a save and a copy over a link go to its file, also where the server does n
   }
 });
 
+test('a server that cuts no open file gets the whole text all the same', async (t) => {
+  const strict = await startSshServer({ sftp: '/usr/lib/openssh/sftp-server -P fsetstat' });
+  t.after(() => strict.close());
+  const path = join(strict.homeOf('alice'), 'app.log');
+  writeFileSync(path, 'a much longer text');
+  const tab = await openSshTab(t, backend, strict);
+  await tab.until(/Initializing SFTP channel/);
+  await backend.writeFile(tab.id, path, 'new');
+  assert.equal(readFileSync(path, 'utf8'), 'new');
+});
+
 test('a draft that the server refuses to remove is removed by a later connection', async (t) => {
   const strict = await startSshServer({
     sftp: '[ -e strict ] && set -- -P remove,posix-rename; exec /usr/lib/openssh/sftp-server $@',

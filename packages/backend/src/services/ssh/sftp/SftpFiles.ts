@@ -40,6 +40,7 @@ import {
   sftpRename,
   sftpStat,
 } from './sftpRequests.ts';
+import { writeInPlace } from './writeInPlace.ts';
 
 /** On a machine that takes longer to tell whether a file has other names or an access list, it is written in place. */
 const LISTING_LIMIT_MS = 3000;
@@ -135,14 +136,7 @@ export class SftpFiles {
     const { sftp, path } = await this.#sessions.reach(ptyId, rawPath);
     await this.#writes.close(ptyId, path);
     if (await this.#replaceFile(ptyId, sftp, path, bytes)) return;
-    const handle = await sftpOpen(sftp, path, SFTP_OPEN.truncate);
-    try {
-      await writeRange(sftp, handle, bytes, 0);
-    } catch (error) {
-      closeQuietly(sftp, handle);
-      throw error;
-    }
-    await sftpClose(sftp, handle);
+    await writeInPlace(sftp, path, bytes);
   }
 
   /** Answers false, with the file as it was, where it can only be written in place. */

@@ -6,6 +6,8 @@ export const SFTP_OPEN = {
   read: 0x01,
   /** Keeps the content and creates nothing. */
   readWrite: 0x01 | 0x02,
+  /** Creates the file or keeps its content. */
+  write: 0x02 | 0x08,
   /** Creates the file or drops its content. */
   truncate: 0x02 | 0x08 | 0x10,
   /** Fails when anything exists at the path. */
@@ -207,7 +209,7 @@ export function sftpFstat(sftp: SFTPWrapper, handle: Buffer): Promise<Stats> {
 export function sftpFsetstat(
   sftp: SFTPWrapper,
   handle: Buffer,
-  attributes: { mode?: number; uid?: number; gid?: number },
+  attributes: { mode?: number; uid?: number; gid?: number; size?: number },
 ): Promise<void> {
   return request<void>(sftp, (done) => sftp.fsetstat(handle, attributes, (error) => done(error)));
 }

@@ -14,7 +14,7 @@ import { dirname, join } from 'node:path';
 import { draftName } from '../../../util/disk/draftName.ts';
 import { markSpecial, refuseSpecialTarget } from '../fileSystemEntries.ts';
 import { MAX_KEPT_BYTES } from '../MAX_KEPT_BYTES.ts';
-import { openAnew, writeAnew, writeFully } from './localFileHandles.ts';
+import { finishInPlace, openInPlace, writeFully, writeInPlace } from './localFileHandles.ts';
 
 const DEFAULT_MODE = 0o666;
 
@@ -30,12 +30,19 @@ export class LocalDraft {
   /** What a file held that had to be written in place. */
   readonly #former: Buffer | undefined;
   readonly #writes = new Set<Promise<void>>();
+  /** Where the last byte that was written stands. */
+  #end = 0;
 
   private constructor(file: FileHandle, path: string, createdPath?: string, former?: Buffer) {
     this.#file = file;
     this.#path = path;
     this.#createdPath = createdPath;
     this.#former = former;
+  }
+
+  /** Whether the copy is written over an earlier file, whose content shows wherever nothing is written. */
+  get isInPlace(): boolean {
+    return this.#createdPath === undefined;
   }
 
   static async create(path: string, mode?: number): Promise<LocalDraft> {
@@ -65,7 +72,7 @@ export class LocalDraft {
     const isKept = existing?.isFile() && existing.size <= MAX_KEPT_BYTES;
     // One that may be written but not read is written all the same.
     const former = isKept ? await readFile(path).catch(() => undefined) : undefined;
-    const file = await openAnew(path);
+    const file = await openInPlace(path);
     // A link whose target was missing has just got one.
     const createdPath = existing ? undefined : await realpath(path);
     return new LocalDraft(file, createdPath ?? path, createdPath, former);
@@ -76,6 +83,8 @@ export class LocalDraft {
    * false, with the draft as it was, where the file system cannot do it.
    */
   async clone(source: FileHandle): Promise<boolean> {
+    // The system would empty the earlier file before it knows whether it can.
+    if (this.isInPlace) return false;
     const [{ mode: sourceMode }, { mode }] = await Promise.all([source.stat(), this.#file.stat()]);
     // The draft has the source's rights for a moment, which may not let in anybody whom its own keep out.
     if (sourceMode & ~mode) return false;
@@ -91,6 +100,7 @@ export class LocalDraft {
   }
 
   async write(bytes: Buffer, position: number): Promise<void> {
+    this.#end = Math.max(this.#end, position + bytes.length);
     const write = writeFully(this.#file, bytes, position);
     this.#writes.add(write);
     await write.finally(() => this.#writes.delete(write));
@@ -104,15 +114,17 @@ export class LocalDraft {
   /** Completes the file; `content` is all of it when nothing has been written yet. */
   async commit(content?: Buffer): Promise<void> {
     if (content) await this.write(content, 0);
+    const replacement = this.#createdPath === this.#path ? undefined : this.#createdPath;
+    if (this.isInPlace) await finishInPlace(this.#file, this.#end);
     await this.#file.close();
-    if (this.#createdPath && this.#createdPath !== this.#path) await rename(this.#createdPath, this.#path);
+    if (replacement) await rename(replacement, this.#path);
   }
 
   async discard(): Promise<void> {
     await Promise.allSettled(this.#writes);
     await this.#file.close().catch(() => {});
     if (this.#createdPath) await unlink(this.#createdPath).catch(() => {});
-    if (this.#former) await writeAnew(this.#path, this.#former).catch(() => {});
+    if (this.#former) await writeInPlace(this.#path, this.#former).catch(() => {});
   }
 }
 

@@ -27,7 +27,7 @@ export async function copyLocalFile(
   try {
     const isCloned = totalBytes >= SMALLEST_CLONE_BYTES && (await target.clone(source));
     if (!isCloned) {
-      const hasHoles = blocks * STATUS_BLOCK_BYTES < totalBytes;
+      const hasHoles = !target.isInPlace && blocks * STATUS_BLOCK_BYTES < totalBytes;
       const end = await copyContent(source, totalBytes, target, hasHoles, (bytesTransferred) => {
         signal?.throwIfAborted();
         onProgress?.({ bytesTransferred, totalBytes, eof: bytesTransferred >= totalBytes });

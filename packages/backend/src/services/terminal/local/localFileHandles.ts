@@ -20,25 +20,27 @@ export async function openWithStatus(path: string): Promise<{ file: FileHandle; 
 }
 
 /**
- * Opens a file, or makes it, to write it anew as a whole. It is emptied once it is open: Windows refuses to open a hidden file
- * in the way that empties it at once. A pipe that nobody reads fails at once: waiting for its reader would hold one of the few
- * threads that all file operations share, and the end of the process with it.
+ * Opens a file, or makes it, to write over what it holds. A pipe that nobody reads fails at once: waiting for its reader would
+ * hold one of the few threads that all file operations share, and the end of the process with it.
  */
-export async function openAnew(path: string): Promise<FileHandle> {
-  const file = await open(path, constants.O_WRONLY | constants.O_CREAT | (constants.O_NONBLOCK ?? 0));
-  try {
-    // A pipe or a device, which is always empty, would refuse it.
-    if ((await file.stat()).size > 0) await file.truncate();
-    return file;
-  } catch (error) {
-    await file.close();
-    throw error;
-  }
+export function openInPlace(path: string): Promise<FileHandle> {
+  return open(path, constants.O_WRONLY | constants.O_CREAT | (constants.O_NONBLOCK ?? 0));
 }
 
-export async function writeAnew(path: string, content: string | Uint8Array): Promise<void> {
-  await using file = await openAnew(path);
+/**
+ * Ends a file that was written over: it is cut to its new length. Emptied at the start, it would
+ * lose its room on a full disk to whatever fills that, and neither the new nor the old content would fit any more.
+ */
+export async function finishInPlace(file: FileHandle, length: number): Promise<void> {
+  // A pipe or a device has no length. The size of a file is not asked for: a network drive may tell an old one.
+  if (!(await file.stat()).isFile()) return;
+  await file.truncate(length);
+}
+
+export async function writeInPlace(path: string, content: string | Uint8Array): Promise<void> {
+  await using file = await openInPlace(path);
   await file.writeFile(content);
+  await finishInPlace(file, Buffer.byteLength(content));
 }
 
 /** Writes all of `bytes`, however little the system takes at once. */

@@ -21,6 +21,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
+import { lacksShares, mountShare } from '@tovrel/testing/mountShare.ts';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
 import { localFiles } from './localFiles.ts';
 
@@ -137,6 +138,18 @@ test('a program that holds its log open writes on into what a save has left', as
   }
 });
 
+test('a save on a network drive that tells an old size leaves nothing behind the new text', {
+  skip: lacksShares,
+}, async (t) => {
+  const { path, served } = await mountShare(t);
+  const [log, servedLog] = [path, served].map((directory) => join(directory, 'app.log')) as [string, string];
+  writeFileSync(servedLog, '');
+  assert.equal(statSync(log).size, 0);
+  writeFileSync(servedLog, 'a long text by another machine');
+  await localFiles.writeFile('', log, 'short');
+  assert.equal(readFileSync(servedLog, 'utf8'), 'short');
+});
+
 test('a file that its owner has protected is not replaced either', async (t) => {
   const path = join(temporaryDirectory(t), 'protected');
   writeFileSync(path, 'old', { mode: 0o444 });
@@ -195,6 +208,23 @@ test('a disk image takes no more room as a copy', async () => {
   await localFiles.uploadFileFromLocalPath('', source, target);
   assert.ok(readFileSync(target).equals(readFileSync(source)));
   assert.ok(statSync(target).blocks * 512 < 2_000_000);
+});
+
+test('nothing of the old content shows through the holes of a copy that is written in place', async (t) => {
+  const source = join(temporaryDirectory(t), 'source');
+  writeFileSync(source, 'start');
+  truncateSync(source, 2_000_000);
+  const target = join(temporaryDirectory(t), 'target');
+  writeFileSync(target, Buffer.alloc(3_000_000, 'old'));
+  // Nobody but root can put another file beside it.
+  chmodSync(target, 0o666);
+  chmodSync(dirname(source), 0o755);
+  chmodSync(dirname(target), 0o555);
+  if (process.getuid?.() === 0) process.seteuid!(NOBODY);
+  const copying = localFiles.uploadFileFromLocalPath('', source, target);
+  await copying.finally(() => process.seteuid?.(process.getuid!()));
+  assert.ok(readFileSync(target).equals(readFileSync(source)));
+  chmodSync(dirname(target), 0o755);
 });
 
 test('a copy that fails leaves no half file, and an earlier target as it was', async () => {

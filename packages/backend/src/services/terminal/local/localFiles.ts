@@ -18,7 +18,7 @@ import type { FileChunkRead, FileChunkWrite, TerminalFileSystemBackend } from '.
 import { DiskThreads } from './DiskThreads.ts';
 import type { EntryStatus } from './diskJobs.ts';
 import { copyLocalFile } from './localFileCopy.ts';
-import { openAnew, openForReading, writeAnew, writeFully } from './localFileHandles.ts';
+import { finishInPlace, openForReading, openInPlace, writeFully, writeInPlace } from './localFileHandles.ts';
 import { replaceLocalFile } from './replaceLocalFile.ts';
 import { isSilent, untilDiskAnswers } from './untilDiskAnswers.ts';
 
@@ -71,9 +71,13 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
     const bytes = typeof content === 'string' ? Buffer.from(content) : content;
     const startsAnew = options?.truncate === true && start === 0;
 
-    await using file = await (startsAnew ? openAnew(path) : open(path, constants.O_RDWR | constants.O_CREAT));
+    await using file = await (startsAnew
+      ? openInPlace(path)
+      : open(path, constants.O_RDWR | constants.O_CREAT));
     await writeFully(file, bytes, start);
-    return { writtenBytes: bytes.length, nextOffset: start + bytes.length };
+    const nextOffset = start + bytes.length;
+    if (startsAnew) await finishInPlace(file, nextOffset);
+    return { writtenBytes: bytes.length, nextOffset };
   },
 
   async statFile(_ptyId, path) {
@@ -140,7 +144,7 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
 
 async function writeWhole(path: string, content: string | Uint8Array): Promise<void> {
   const isReplaced = !isWrittenOn(path, content) && (await replaceLocalFile(path, content));
-  if (!isReplaced) await writeAnew(path, content);
+  if (!isReplaced) await writeInPlace(path, content);
 }
 
 const TRAILING_SEPARATORS = process.platform === 'win32' ? /(?<=[^:\\/])[\\/]+$/ : /(?<=[^/])\/+$/;
