@@ -268,6 +268,10 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     return this.#files.renamePath(ptyId, sourcePath, targetPath);
   }
 
+  syncFiles(ptyId: string, paths: readonly string[]): Promise<void> {
+    return this.#transfers.syncFiles(ptyId, paths);
+  }
+
   realPath(ptyId: string, path: string): Promise<string> {
     return this.#files.realPath(ptyId, path);
   }

@@ -200,6 +200,8 @@ export interface TerminalFileSystemBackend {
   createFile(ptyId: string, path: string, mode?: number): Promise<void>;
   deletePath(ptyId: string, path: string, options?: { recursive?: boolean }): Promise<void>;
   renamePath(ptyId: string, sourcePath: string, targetPath: string): Promise<void>;
+  /** Waits until files are on the machine's disk, so that they outlive a power failure. */
+  syncFiles?(ptyId: string, paths: readonly string[]): Promise<void>;
   /** The one path of a file that links give several. Fails for a missing file. */
   realPath?(ptyId: string, path: string): Promise<string>;
   /** Copies a whole file of the tab's machine to the host's disk. */

@@ -652,6 +652,11 @@ export class TerminalService {
     });
   }
 
+  /** Waits until files below a directory are on the disk of the tab's machine, where that can tell. */
+  async syncFiles(terminalId: string, directory: string, paths: readonly string[]): Promise<void> {
+    await this.#files.on(terminalId, directory, async (backend, ptyId) => backend.syncFiles?.(ptyId, paths));
+  }
+
   /** The one path of a file that links give several; a missing file, or one that does not tell, keeps the given one. */
   realPath(terminalId: string, path: string): Promise<string> {
     return this.#files.on(

@@ -17,6 +17,7 @@ import { TargetClaims } from './planning/TargetClaims.ts';
 import type { PlanOptions } from './planning/TransferPlan.ts';
 import { removeSources } from './removeSources.ts';
 import { renameSources } from './renameSources.ts';
+import { syncTarget } from './syncTarget.ts';
 import { TransferProgress } from './TransferProgress.ts';
 import {
   createTransferCancelledError,
@@ -101,7 +102,7 @@ async function transfer(
     } else {
       if (mode === 'move') refuseToMoveOmitted(omittedPaths);
       const copier = new FileCopier({ ...planOptions, chunkSize: normalizeChunkSize(chunkSize) });
-      await copyTrees(roots, planOptions, copier, progress);
+      await syncTarget(planOptions, await copyTrees(roots, planOptions, copier, progress));
       if (mode === 'move') await removeSources(roots, planOptions);
     }
     if (mode === 'move' && planOptions.isShared) {

@@ -1,5 +1,6 @@
 import type { FileHandle } from 'node:fs/promises';
 import type { SFTPWrapper } from 'ssh2';
+import { forEachUntilFailure } from '../../../util/async/forEachUntilFailure.ts';
 import { LocalDraft } from '../../terminal/local/LocalDraft.ts';
 import { openWithStatus } from '../../terminal/local/localFileHandles.ts';
 import type { FileCopyOptions } from '../../terminal/TerminalBackend.ts';
@@ -15,7 +16,7 @@ import {
   type TransferDirection,
 } from './SftpAdaptiveTransferTuner.ts';
 import { fillRange } from './sftpRanges.ts';
-import { closeQuietly, SFTP_OPEN, sftpOpen, sftpStat } from './sftpRequests.ts';
+import { closeQuietly, SFTP_OPEN, sftpOpen, sftpStat, syncPath } from './sftpRequests.ts';
 import type { DedicatedChannel } from './TransferChannels.ts';
 
 const MIB = 1024 * 1024;
@@ -27,6 +28,9 @@ const FAST_TRANSFER_TIMEOUT_MAX_MS = 600_000;
 
 /** Small files cost waits rather than bytes: beside each other on the shared channel, many wait at once. */
 const SMALL_FILE_BYTES = 128 * 1024;
+
+/** A server syncs one after the other; these spare it the waits between them. */
+const FILES_SYNCED_AT_ONCE = 16;
 
 /** One attempt to copy the whole file on a channel of its own. */
 type Attempt = (
@@ -152,6 +156,20 @@ export class FileTransfers {
       throw error;
     }
     this.#forgetReplacement(ptyId, draft);
+  }
+
+  /** Waits for the server's disk on a channel of its own: a large file takes that longer than other operations can wait. */
+  async syncFiles(ptyId: string, paths: readonly string[]): Promise<void> {
+    const { sftp, giveBack } = await this.#sessions.createDedicatedSftp(ptyId);
+    let isSound = false;
+    try {
+      await forEachUntilFailure(paths, FILES_SYNCED_AT_ONCE, (path) =>
+        syncPath(sftp, this.#sessions.normalizePath(ptyId, path)),
+      );
+      isSound = true;
+    } finally {
+      giveBack(isSound);
+    }
   }
 
   async #createDraft(ptyId: string, sftp: SFTPWrapper, path: string, mode: number): Promise<RemoteDraft> {

@@ -16,6 +16,7 @@ import {
   sftpOpen,
   sftpReplace,
   sftpStat,
+  sftpSync,
   sftpUnlink,
 } from './sftpRequests.ts';
 import { finishInPlace, openInPlace, writeInPlace } from './writeInPlace.ts';
@@ -89,6 +90,7 @@ export class RemoteDraft implements Draft {
     return writeRange(this.#sftp, this.#handle, bytes, position, requestBytes);
   }
 
+  /** What replaces an earlier file is on the disk before. New files and names are left to whoever copies. */
   async commit(content?: Buffer): Promise<void> {
     if (this.isInPlace) {
       if (content) await this.write(content, 0);
@@ -98,7 +100,11 @@ export class RemoteDraft implements Draft {
     this.#isOpen = false;
     const { replacementPath } = this;
     // A server works through its requests in their order.
-    await Promise.all([content && this.write(content, 0), sftpClose(this.#sftp, this.#handle)]);
+    await Promise.all([
+      content && this.write(content, 0),
+      replacementPath && sftpSync(this.#sftp, this.#handle),
+      sftpClose(this.#sftp, this.#handle),
+    ]);
     if (replacementPath) await sftpReplace(this.#sftp, replacementPath, this.#path);
   }
 

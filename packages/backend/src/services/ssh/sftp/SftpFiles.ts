@@ -39,6 +39,7 @@ import {
   sftpRealpath,
   sftpRename,
   sftpStat,
+  sftpSync,
 } from './sftpRequests.ts';
 import { writeInPlace } from './writeInPlace.ts';
 
@@ -182,6 +183,7 @@ export class SftpFiles {
     this.#writes.refresh(ptyId, path, session);
     try {
       await writePart(session, bytes);
+      if (close) await sftpSync(sftp, session.handle);
     } catch (error) {
       await this.#writes.close(ptyId, path);
       throw error;

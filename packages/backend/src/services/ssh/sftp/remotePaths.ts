@@ -14,3 +14,8 @@ export function joinRemotePath(base: string, child: string): string {
   if (/^[a-z]:\/$/i.test(base)) return base + child;
   return `${base.replace(/\/+$/, '')}/${child}`;
 }
+
+/** The directory of an entry. */
+export function parentPath(path: string): string {
+  return path.replace(/[^/]*$/, '') || '.';
+}

@@ -3,6 +3,7 @@ import { draftName } from '../../../util/disk/draftName.ts';
 import { WholeFileError } from '../../terminal/WholeFileError.ts';
 import { findOwnPath } from './findOwnPath.ts';
 import { createBeside } from './RemoteDraft.ts';
+import { parentPath } from './remotePaths.ts';
 import { writeRange } from './sftpRanges.ts';
 import {
   closeQuietly,
@@ -13,7 +14,9 @@ import {
   sftpOpen,
   sftpReplace,
   sftpStat,
+  sftpSync,
   sftpUnlink,
+  syncPath,
 } from './sftpRequests.ts';
 
 const OWNER_MAY_WRITE = 0o200;
@@ -85,13 +88,16 @@ async function replaceByDraft(
   if (!handle) return false;
   try {
     await writeRange(sftp, handle, content, 0);
-    await sftpClose(sftp, handle);
+    // A power failure would otherwise leave the server an empty file, and nothing of the old one.
+    await Promise.all([sftpSync(sftp, handle), sftpClose(sftp, handle)]);
   } catch (error) {
     await closeQuietly(sftp, handle);
     throw error;
   }
   try {
-    await sftpReplace(sftp, draftPath, target);
+    // A server works through its requests in their order, so the directory is synced with its new name in it.
+    const replacing = sftpReplace(sftp, draftPath, target);
+    await Promise.all([replacing, syncPath(sftp, parentPath(target)).catch(unlessLost)]);
     return true;
   } catch (error) {
     // A file that is mounted by itself into a container, for one, cannot be replaced.

@@ -17,7 +17,10 @@ export const SFTP_OPEN = {
 const STATUS_EOF = 1;
 const STATUS_NO_SUCH_FILE = 2;
 const STATUS_FAILURE = 4;
+const STATUS_BAD_MESSAGE = 5;
 const STATUS_UNSUPPORTED = 8;
+/** What servers answer for file systems that have nothing to sync, or cannot. */
+const WITHOUT_SYNC: readonly unknown[] = [STATUS_BAD_MESSAGE, STATUS_UNSUPPORTED];
 
 /** How many parts of one directory are asked for at once; each costs a round trip, and most directories are one. */
 const LISTING_REQUESTS_AT_ONCE = 8;
@@ -54,6 +57,18 @@ async function requestValue<T>(
   const result = await request(sftp, start, path, place);
   if (!result) throw new Error(failure);
   return result;
+}
+
+/** A request beyond those that every server knows. */
+function requestExtension<T>(sftp: SFTPWrapper, start: (done: Done<T>) => void): Promise<T> {
+  return request<T>(sftp, (done) => {
+    try {
+      start(done);
+    } catch (error) {
+      // The library knows by itself what the server has not announced.
+      done(Object.assign(error as Error, { code: STATUS_UNSUPPORTED }), undefined as T);
+    }
+  });
 }
 
 export function sftpOpen(
@@ -216,14 +231,31 @@ export function sftpFsetstat(
 
 /** Puts `source` in the place of `target` in one step; only servers with the extension of OpenSSH can. */
 export function sftpReplace(sftp: SFTPWrapper, source: string, target: string): Promise<void> {
-  return request<void>(sftp, (done) => {
-    try {
-      sftp.ext_openssh_rename(source, target, (error) => done(error));
-    } catch (error) {
-      // The library knows by itself what the server cannot do.
-      done(Object.assign(error as Error, { code: STATUS_UNSUPPORTED }));
-    }
+  return requestExtension<void>(sftp, (done) =>
+    sftp.ext_openssh_rename(source, target, (error) => done(error)),
+  );
+}
+
+/** Waits until what is open has reached the server's disk, where both can tell. */
+export async function sftpSync(sftp: SFTPWrapper, handle: Buffer): Promise<void> {
+  const syncing = requestExtension<void>(sftp, (done) =>
+    sftp.ext_openssh_fsync(handle, (error) => done(error)),
+  );
+  await syncing.catch((error) => {
+    if (!WITHOUT_SYNC.includes(error.code)) throw error;
   });
+}
+
+/** The same for what stands at a path. Nobody can wait for what may not be read, or has gone again. */
+export async function syncPath(sftp: SFTPWrapper, path: string): Promise<void> {
+  // The library tells only who asks with an open file.
+  const announced: object | undefined = Reflect.get(sftp, '_extensions');
+  if (!announced || !('fsync@openssh.com' in announced)) return;
+  const handle = await sftpOpen(sftp, path, SFTP_OPEN.read).catch((error) => {
+    if (!isAnswer(error)) throw error;
+  });
+  if (!handle) return;
+  await Promise.all([sftpSync(sftp, handle), closeQuietly(sftp, handle)]);
 }
 
 /** Closes a handle whose work is done or lost, so that a failure has nothing left to tell. */

@@ -1,6 +1,14 @@
 import type { SFTPWrapper } from 'ssh2';
 import { writeRange } from './sftpRanges.ts';
-import { closeQuietly, isAnswer, SFTP_OPEN, sftpClose, sftpFsetstat, sftpOpen } from './sftpRequests.ts';
+import {
+  closeQuietly,
+  isAnswer,
+  SFTP_OPEN,
+  sftpClose,
+  sftpFsetstat,
+  sftpOpen,
+  sftpSync,
+} from './sftpRequests.ts';
 
 /** Whether the server of a channel cuts open files. Some are told to refuse it. */
 const cutters = new WeakMap<SFTPWrapper, Promise<boolean>>();
@@ -16,11 +24,15 @@ export async function openInPlace(sftp: SFTPWrapper, path: string): Promise<Buff
   return sftpOpen(sftp, path, SFTP_OPEN.truncate);
 }
 
-/** Ends a file that was written over: it is cut to its new length, whatever size the server would tell. */
+/** Ends a file that was written over: it is cut to its new length, whatever size the server would tell, and on the disk. */
 export async function finishInPlace(sftp: SFTPWrapper, handle: Buffer, size: number): Promise<void> {
   const isCut = await cutsFiles(sftp, handle);
   // A server works through its requests in their order.
-  await Promise.all([isCut && sftpFsetstat(sftp, handle, { size }), sftpClose(sftp, handle)]);
+  await Promise.all([
+    isCut && sftpFsetstat(sftp, handle, { size }),
+    sftpSync(sftp, handle),
+    sftpClose(sftp, handle),
+  ]);
 }
 
 export async function writeInPlace(sftp: SFTPWrapper, path: string, content: Uint8Array): Promise<void> {

@@ -69,6 +69,7 @@ export class NodePtyBackend implements TerminalBackend, TerminalFileSystemBacken
   readonly readFile = localFiles.readFile;
   readonly writeFile = localFiles.writeFile;
   readonly writeFileBytes = localFiles.writeFileBytes;
+  readonly syncFiles = localFiles.syncFiles;
   readonly realPath = localFiles.realPath;
   readonly readFileChunk = localFiles.readFileChunk;
   readonly writeFileChunk = localFiles.writeFileChunk;

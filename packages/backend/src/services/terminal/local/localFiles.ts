@@ -3,6 +3,7 @@ import { constants } from 'node:fs';
 import { lstat, mkdir, open, readdir, rename, rm, rmdir, stat, symlink, unlink } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { FileSystemEntry } from '@tovrel/shared/terminals/terminals.ts';
+import { forEachUntilFailure } from '../../../util/async/forEachUntilFailure.ts';
 import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
 import { followLinks } from '../../security/OwnFiles.ts';
 import { chunkLength, chunkOffset } from '../chunkBounds.ts';
@@ -18,7 +19,14 @@ import type { FileChunkRead, FileChunkWrite, TerminalFileSystemBackend } from '.
 import { DiskThreads } from './DiskThreads.ts';
 import type { EntryStatus } from './diskJobs.ts';
 import { copyLocalFile } from './localFileCopy.ts';
-import { finishInPlace, openForReading, openInPlace, writeFully, writeInPlace } from './localFileHandles.ts';
+import {
+  finishInPlace,
+  openForReading,
+  openInPlace,
+  syncFile,
+  writeFully,
+  writeInPlace,
+} from './localFileHandles.ts';
 import { replaceLocalFile } from './replaceLocalFile.ts';
 import { isSilent, untilDiskAnswers } from './untilDiskAnswers.ts';
 
@@ -31,6 +39,11 @@ const ENTRIES_AT_ONCE = 1000;
 const ANSWER_LIMIT_MS = 30_000;
 /** For the rights, size and time of an entry, once its directory has answered. It is shown without them too. */
 const STATUS_LIMIT_MS = 10_000;
+
+/** Few enough to leave threads to other file operations while a slow disk works. */
+const FILES_SYNCED_AT_ONCE = 8;
+/** Windows syncs only what may be written. */
+const SYNC_FLAGS = process.platform === 'win32' ? constants.O_RDWR : constants.O_RDONLY;
 
 /** The file surface of tabs on this machine, which is the same for all of them. */
 export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>> = {
@@ -77,8 +90,18 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
     await writeFully(file, bytes, start);
     const nextOffset = start + bytes.length;
     if (startsAnew) await finishInPlace(file, nextOffset);
+    else if (options?.close) await syncFile(file);
     return { writtenBytes: bytes.length, nextOffset };
   },
+
+  syncFiles: (_ptyId, paths) =>
+    forEachUntilFailure(paths, FILES_SYNCED_AT_ONCE, async (path) => {
+      // Nobody can wait for one that may only be written, or has gone again.
+      const file = await open(path, SYNC_FLAGS).catch(() => undefined);
+      if (!file) return;
+      await using _ = file;
+      await syncFile(file);
+    }),
 
   async statFile(_ptyId, path) {
     try {

@@ -1,10 +1,12 @@
 import { execFile } from 'node:child_process';
-import { lstat, open, realpath, rename, stat, unlink } from 'node:fs/promises';
+import { lstat, open, realpath, stat, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { draftName } from '../../../util/disk/draftName.ts';
+import { renameOver } from '../../../util/disk/renameOver.ts';
 import { hasMoreThanRights } from '../fileSystemEntries.ts';
 import { createBeside } from './LocalDraft.ts';
+import { syncFile } from './localFileHandles.ts';
 
 /**
  * Puts a file with `content` in the place of the one at `path`, or where none is, in one step. Answers false, with the file
@@ -26,6 +28,7 @@ export async function replaceLocalFile(path: string, content: string | Uint8Arra
   if (!file) return false;
   try {
     await file.writeFile(content);
+    await syncFile(file);
   } catch (error) {
     await unlink(draftPath);
     throw error;
@@ -33,7 +36,7 @@ export async function replaceLocalFile(path: string, content: string | Uint8Arra
     await file.close();
   }
   try {
-    await rename(draftPath, target);
+    await renameOver(draftPath, target);
     return true;
   } catch {
     // As for a file that is mounted by itself into a container.

@@ -28,13 +28,16 @@ interface Entry {
   mayExist: boolean;
 }
 
-/** Makes the directories of the planned trees, merging into those that exist, and then copies the files. */
+/**
+ * Makes the directories of the planned trees, merging into those that exist, and then copies the files. Answers where these
+ * are.
+ */
 export async function copyTrees(
   roots: readonly TransferRootPlan[],
   options: PlanOptions,
   copier: FileCopier,
   progress: TransferProgress,
-): Promise<void> {
+): Promise<string[]> {
   const { terminals, target, cancellation } = options;
   const statExisting = async ({ targetPath, mayExist }: Entry) =>
     mayExist
@@ -81,4 +84,5 @@ export async function copyTrees(
   for (const sizeClass of SIZE_CLASSES) {
     await forEachUntilFailure(filesBySize.get(sizeClass) ?? [], sizeClass.filesAtOnce, copyFile);
   }
+  return files.map(({ targetPath }) => targetPath);
 }
