@@ -20,6 +20,7 @@ import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
+import { lacksDisk, mountDisk } from '@tovrel/testing/mountDisk.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { openSshTab } from '@tovrel/testing/network/sshTab.ts';
 import { startTcpRelay } from '@tovrel/testing/network/tcpRelay.ts';
@@ -292,6 +293,22 @@ test('a server that cuts no open file gets the whole text all the same', async (
   await tab.until(/Initializing SFTP channel/);
   await backend.writeFile(tab.id, path, 'new');
   assert.equal(readFileSync(path, 'utf8'), 'new');
+});
+
+test('a disk that can only be read is named as the reason', { skip: lacksDisk('ext4') }, async (t) => {
+  const { id } = await open(t);
+  const disk = mountDisk(t, 'ext4');
+  const path = (name: string) => join(disk.path, name);
+  writeFileSync(path('file'), 'old');
+  disk.protect();
+  for (const change of [
+    () => backend.writeFile(id, path('file'), 'new'),
+    () => backend.writeFile(id, path('new'), 'new'),
+    () => backend.createDirectory(id, path('new')),
+    () => backend.renamePath(id, path('file'), path('new')),
+    () => backend.deletePath(id, path('file')),
+  ])
+    await assert.rejects(change, /^Error: Read-only file system: \//);
 });
 
 test('a draft that the server refuses to remove is removed by a later connection', async (t) => {

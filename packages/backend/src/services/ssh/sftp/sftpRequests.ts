@@ -1,5 +1,6 @@
 import type { FileEntry, SFTPWrapper, Stats } from 'ssh2';
 import { untilAnswered } from './AnswerWatch.ts';
+import { parentPath } from './remotePaths.ts';
 
 /** Open flags of SFTP version 3, combined as this backend uses them. */
 export const SFTP_OPEN = {
@@ -21,6 +22,11 @@ const STATUS_BAD_MESSAGE = 5;
 const STATUS_UNSUPPORTED = 8;
 /** What servers answer for file systems that have nothing to sync, or cannot. */
 const WITHOUT_SYNC: readonly unknown[] = [STATUS_BAD_MESSAGE, STATUS_UNSUPPORTED];
+
+/** As `statvfs` marks a disk that is mounted for reading only. */
+const READ_ONLY_FLAG = 1;
+/** File systems keep their last blocks for themselves. */
+const FULL_DISK_BYTES = 1024 * 1024;
 
 /** How many parts of one directory are asked for at once; each costs a round trip, and most directories are one. */
 const LISTING_REQUESTS_AT_ONCE = 8;
@@ -77,12 +83,13 @@ export function sftpOpen(
   flags: number,
   attributes: { mode?: number } = {},
 ): Promise<Buffer> {
-  return requestValue(
+  const opening = requestValue<Buffer>(
     sftp,
     (done) => sftp.open(path, flags, attributes, done),
     `Failed to open path: ${path}`,
     path,
   );
+  return flags === SFTP_OPEN.read ? opening : opening.catch((error) => explainDisk(sftp, path, error));
 }
 
 export function sftpClose(sftp: SFTPWrapper, handle: Buffer): Promise<void> {
@@ -190,11 +197,13 @@ export function sftpMkdir(sftp: SFTPWrapper, path: string, mode?: number): Promi
 }
 
 export function sftpRmdir(sftp: SFTPWrapper, path: string): Promise<void> {
-  return request<void>(sftp, (done) => sftp.rmdir(path, (error) => done(error)), path);
+  const removing = request<void>(sftp, (done) => sftp.rmdir(path, (error) => done(error)), path);
+  return removing.catch((error) => explainDisk(sftp, path, error));
 }
 
 export function sftpUnlink(sftp: SFTPWrapper, path: string): Promise<void> {
-  return request<void>(sftp, (done) => sftp.unlink(path, (error) => done(error)), path);
+  const removing = request<void>(sftp, (done) => sftp.unlink(path, (error) => done(error)), path);
+  return removing.catch((error) => explainDisk(sftp, path, error));
 }
 
 export function sftpRename(sftp: SFTPWrapper, source: string, target: string): Promise<void> {
@@ -213,8 +222,33 @@ async function explainTakenPath(
   error: Error & { code?: unknown },
 ): Promise<never> {
   const existing = error.code === STATUS_FAILURE && (await sftpLstat(sftp, path).catch(() => undefined));
-  if (existing) error.message = `Path already exists: ${path}`;
+  if (!existing) return explainDisk(sftp, path, error);
+  error.message = `Path already exists: ${path}`;
   throw error;
+}
+
+/** So they do of a disk that takes no changes. */
+async function explainDisk(
+  sftp: SFTPWrapper,
+  path: string,
+  error: Error & { code?: unknown },
+): Promise<never> {
+  if (error.code !== STATUS_FAILURE) throw error;
+  // A file that is there may be mounted by itself.
+  const disks = await Promise.all([path, parentPath(path)].map((place) => readDisk(sftp, place)));
+  if (disks.some((disk) => Number(disk?.f_flag) & READ_ONLY_FLAG))
+    error.message = `Read-only file system: ${path}`;
+  else if (disks.some((disk) => Number(disk?.f_bavail) * Number(disk?.f_frsize) < FULL_DISK_BYTES))
+    error.message = `No space left on device: ${path}`;
+  throw error;
+}
+
+/** Of `statvfs`. */
+type DiskStatus = Record<'f_flag' | 'f_bavail' | 'f_frsize', unknown>;
+
+function readDisk(sftp: SFTPWrapper, path: string): Promise<DiskStatus | undefined> {
+  const asking = requestExtension<DiskStatus>(sftp, (done) => sftp.ext_openssh_statvfs(path, done));
+  return asking.catch(() => undefined);
 }
 
 export function sftpFstat(sftp: SFTPWrapper, handle: Buffer): Promise<Stats> {
