@@ -339,6 +339,32 @@ test('a long directory is sorted, filtered and walked by the keys, and takes a f
   await waitFor('the copy', () => existsSync(join(here, 'a dir /sub/file7.txt')));
 });
 
+test('names that are not UTF-8 leave no row behind, and what is done to one is not done to a neighbour', async (t) => {
+  const { page, local, remote, answer, here, there } = await localAndRemote(t);
+  for (const [panel, directory] of [
+    [local, here],
+    [remote, there],
+  ] as const) {
+    const old = join(directory, 'old');
+    fill(directory, { 'old/\ufffd\ufffd': 'precious', 'next/file': '' });
+    // Letters in GBK, all of which look like the name above.
+    for (let index = 0; index < 300; index++) {
+      const letter = Buffer.from([0xb0 + Math.floor(index / 60), 0xc0 + (index % 60)]);
+      writeFileSync(Buffer.concat([Buffer.from(`${old}/`), letter]), '');
+    }
+    await panel.open(old);
+    assert.equal(await panel.row('\ufffd\ufffd').first().getAttribute('aria-setsize'), '301');
+    await panel.row('\ufffd\ufffd').first().click();
+    await page.keyboard.press('Delete');
+    await answer('Delete');
+    await panel.says(/Several entries look like/);
+    await answer('Cancel');
+    assert.equal(read(old, '\ufffd\ufffd'), 'precious');
+    await panel.open(join(directory, 'next'));
+    assert.deepEqual(await panel.list.getByRole('option').allTextContents(), ['file0 B']);
+  }
+});
+
 test('a deletion that takes long lets the user go on in the window', async (t) => {
   const desktop = await startDesktop(t);
   const { page } = desktop;

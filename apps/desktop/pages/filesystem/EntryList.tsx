@@ -124,7 +124,8 @@ export const EntryList = observer(function EntryList({ ref, model, rowHeight }: 
               return (
                 // biome-ignore lint/a11y: the list has the focus and takes the keys
                 <div
-                  key={entry.path}
+                  // Entries whose names are not UTF-8 may have one path.
+                  key={entry.name.includes('\ufffd') ? index : entry.path}
                   id={id + index}
                   role="option"
                   aria-selected={selected.has(entry.path)}

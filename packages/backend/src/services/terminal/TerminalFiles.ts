@@ -40,7 +40,10 @@ export class TerminalFiles {
   ): Promise<T> {
     const tab = this.#use(terminalId);
     const resolved = await this.resolve(tab, path);
-    return namingLostTab(tab, () => operation(fileBackend(tab), tab.record.ptyId, resolved));
+    return namingLostTab(tab, async () => {
+      await refuseLookalikes(tab, resolved);
+      return operation(fileBackend(tab), tab.record.ptyId, resolved);
+    });
   }
 
   /** The same for an operation that may create the entry. */
@@ -63,7 +66,10 @@ export class TerminalFiles {
     const tab = this.#use(terminalId);
     const source = await this.resolve(tab, sourcePath);
     const target = await this.resolve(tab, targetPath);
-    return namingLostTab(tab, () => fileBackend(tab).renamePath(tab.record.ptyId, source, target));
+    return namingLostTab(tab, async () => {
+      for (const path of [source, target]) await refuseLookalikes(tab, path);
+      return fileBackend(tab).renamePath(tab.record.ptyId, source, target);
+    });
   }
 
   /**
@@ -89,7 +95,10 @@ export class TerminalFiles {
     const backend = fileBackend(tab);
     const list = async (directory: string): Promise<DirectoryListing> => ({
       path: directory,
-      entries: await namingLostTab(tab, () => backend.listDirectory(tab.record.ptyId, directory)),
+      entries: await namingLostTab(tab, async () => {
+        await refuseLookalikes(tab, directory);
+        return backend.listDirectory(tab.record.ptyId, directory);
+      }),
     });
 
     const explicit = typeof path === 'string' ? path.trim() : '';
@@ -161,6 +170,26 @@ export class TerminalFiles {
 function fileBackend({ backend, record }: TerminalTab): FileBackend {
   if (isTerminalFileSystemBackend(backend)) return backend;
   throw new Error(`Connection type ${record.type} does not support filesystem operations.`);
+}
+
+/**
+ * Of a name that is not UTF-8 each lost letter shows as U+FFFD. A path with that sign leads past the entry to a neighbour in
+ * whose name it really stands.
+ */
+async function refuseLookalikes(tab: TerminalTab, path: string): Promise<void> {
+  const { ptyId, remoteOs } = tab.record;
+  const rules = remoteOs === 'windows' ? win32 : posix;
+  for (let entry = path; entry.includes('\ufffd'); entry = rules.dirname(entry)) {
+    const name = rules.basename(entry);
+    if (!name.includes('\ufffd')) continue;
+    // The operation itself has the better words for a directory that cannot be listed.
+    const listing = fileBackend(tab).listDirectory(ptyId, rules.dirname(entry));
+    const entries = await listing.catch(() => []);
+    if (entries.filter((each) => each.name === name).length < 2) continue;
+    throw new Error(
+      `Several entries look like "${name}", because their names are not UTF-8. Only a shell can tell them apart.`,
+    );
+  }
 }
 
 /**

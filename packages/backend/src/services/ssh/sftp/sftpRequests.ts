@@ -153,7 +153,11 @@ export async function sftpReaddir(sftp: SFTPWrapper, path: string): Promise<File
       const parts = await Promise.all(
         Array.from({ length: LISTING_REQUESTS_AT_ONCE }, () => readPart(sftp, directory, path)),
       );
-      for (const item of parts.flatMap((part) => part ?? [])) items.set(item.filename, item);
+      for (const item of parts.flatMap((part) => part ?? [])) {
+        // Names that are not UTF-8 may look alike.
+        const isGarbled = item.filename.includes('\ufffd');
+        items.set(isGarbled ? `${item.filename}/${items.size}` : item.filename, item);
+      }
       isComplete = parts.includes(undefined);
     }
   } finally {
