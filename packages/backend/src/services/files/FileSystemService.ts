@@ -24,7 +24,7 @@ import {
   decodesWithoutLoss,
   decodeTextBytes,
   detectFileEncoding,
-  encodeText,
+  encodeOver,
   isLikelyBinary,
 } from './content/textDetection.ts';
 import { resolveFileSize } from './resolveFileSize.ts';
@@ -128,13 +128,7 @@ export class FileSystemService {
       if (isChecked && checksum(decodeTextBytes(oldBytes)) !== replacedChecksum) {
         throw new Error(fileChangedMessage(filePath));
       }
-      if (oldBytes && content.includes('\ufffd') && !decodesWithoutLoss(oldBytes)) {
-        throw new Error(
-          `File is neither UTF-8 nor UTF-16, and writing this text would garble it: ${filePath}`,
-        );
-      }
-      const encoding = fileEncoding ?? (oldBytes && detectFileEncoding(oldBytes));
-      return encoding ? encodeText(content, encoding) : content;
+      return encodeOver(filePath, content, oldBytes, fileEncoding);
     });
   }
 

@@ -121,6 +121,28 @@ test('a whole file is created, replaced and emptied', async (t) => {
   assert.ok(!existsSync(join(directory, 'no')));
 });
 
+test('a whole file keeps its encoding, and no letter of an unknown one is lost', async (t) => {
+  const { terminalService, directory } = await openBashTab(t);
+  const { context } = createToolContext(terminalService);
+  const utf16 = (text: string) => Buffer.from(`\ufeff${text}`, 'utf16le');
+  const latin = Buffer.from('Gr\xfc\xdfe\n', 'latin1');
+  const cases: [name: string, before: Buffer, content: string, after: Buffer, answer: RegExp][] = [
+    ['marked', Buffer.from('\ufeffone'), 'two', Buffer.from('\ufefftwo'), /^Edited file/],
+    ['utf16', utf16('one'), 'two', utf16('two'), /^Edited file/],
+    ['read', latin, 'Gr\ufffd\ufffde\nnew\n', latin, /^File is neither UTF-8 nor UTF-16/],
+    ['guessed', latin, 'Grüße\n', Buffer.from('Grüße\n'), /it is UTF-8 now\./],
+  ];
+  for (const [filePath, before, content, after, answer] of cases) {
+    writeFileSync(join(directory, filePath), before);
+    // The second time, the chat knows what it has written.
+    for (let times = 0; times < (after === before ? 1 : 2); times++) {
+      const written = await writeFile({ tabIdOrName: 'Local', filePath, content }, context);
+      assert.match(written, times === 0 ? answer : /^Edited file/);
+      assert.deepEqual(readFileSync(join(directory, filePath)), after, filePath);
+    }
+  }
+});
+
 test('what others have changed since a chat read or wrote a file is not written over unread', async (t) => {
   const { terminalService, directory } = await openBashTab(t);
   const { context } = createToolContext(terminalService, { sessionId: 'reader' });

@@ -13,6 +13,7 @@ import { abortIfNeeded } from '../../../util/async/abort.ts';
 import { KeyedTurns } from '../../../util/async/KeyedTurns.ts';
 import { looksBinary } from '../../../util/disk/looksBinary.ts';
 import { overwriteFile } from '../../files/content/overwriteFile.ts';
+import { decodesWithoutLoss, decodeTextBytes, encodeOver } from '../../files/content/textDetection.ts';
 import type { TerminalService } from '../../terminal/TerminalService.ts';
 import type { ToolExecutionContext } from '../ToolExecutionContext.ts';
 import { AmbiguousQuoteError, replace } from '../textReplacement/replace.ts';
@@ -218,13 +219,14 @@ async function runWriteTool(target: FileTarget, content: string): Promise<FileMu
   const readOld = async () => (exists ? terminalService.readFile(terminalId, filePath) : new Uint8Array());
   const oldBytes = isComparable ? await readOld() : undefined;
   if (exists && oldBytes && seen.isOutdatedBy(oldBytes)) throw new Error(fileChangedMessage(filePath));
-  const hasDiff = oldBytes && !looksBinary(oldBytes);
-  const diff = hasDiff
-    ? trimDiff(createUnifiedDiff(filePath, Buffer.from(oldBytes).toString('utf8'), content))
-    : '';
-  await overwrite(target, content, oldBytes, () => diff || content);
-  seen.noteWritten(content);
-  return { output: 'Wrote file successfully.', diff, action: exists ? 'edited' : 'created' };
+  const data = encodeOver(filePath, content, oldBytes);
+  const isText = oldBytes && !looksBinary(oldBytes);
+  const diff = isText ? trimDiff(createUnifiedDiff(filePath, decodeTextBytes(oldBytes), content)) : '';
+  await overwrite(target, data, oldBytes, () => diff || content);
+  seen.noteWritten(data);
+  const isConverted = isText && !decodesWithoutLoss(oldBytes);
+  const note = isConverted ? ' Its old text was in another encoding; it is UTF-8 now.' : '';
+  return { output: `Wrote file successfully.${note}`, diff, action: exists ? 'edited' : 'created' };
 }
 
 async function runEditTool(
@@ -279,14 +281,14 @@ async function runEditTool(
 
 async function overwrite(
   target: FileTarget,
-  text: string,
+  data: string | Uint8Array,
   oldBytes: Uint8Array | undefined,
   describe: () => string,
 ): Promise<void> {
   const { terminalService, terminalId, filePath, signal, askFirst } = target;
   abortIfNeeded(signal);
   await askFirst(() => describe().replace(DIFF_HEADER, ''));
-  await overwriteFile(terminalService, terminalId, filePath, text, oldBytes);
+  await overwriteFile(terminalService, terminalId, filePath, data, oldBytes);
 }
 
 async function statTarget({ terminalService, terminalId, filePath, signal }: FileTarget) {

@@ -8,6 +8,8 @@ const BINARY_EXTENSIONS: ReadonlySet<string> = new Set(
 
 const UTF16_SAMPLE_BYTES = 512;
 
+const BYTE_ORDER_MARK = '\ufeff';
+
 export type Utf16Encoding = 'utf16le' | 'utf16be';
 
 /** Whether a file is not to be opened as text: by its name, else by its first bytes. */
@@ -50,10 +52,30 @@ export function detectFileEncoding(bytes: Uint8Array): TextFileEncoding | undefi
 }
 
 /** The way back from `decodeTextBytes`. */
-export function encodeText(text: string, encoding: TextFileEncoding): Uint8Array {
-  const marked = encoding.endsWith('-bom') ? `\ufeff${text}` : text;
+function encodeText(text: string, encoding: TextFileEncoding): Uint8Array {
+  const lacksMark = encoding.endsWith('-bom') && text !== '' && !text.startsWith(BYTE_ORDER_MARK);
+  const marked = lacksMark ? BYTE_ORDER_MARK + text : text;
   const bytes = Buffer.from(marked, encoding === 'utf8-bom' ? 'utf8' : 'utf16le');
   return encoding.startsWith('utf16be') ? bytes.swap16() : bytes;
+}
+
+/**
+ * A text as a file holds it that keeps its encoding, which is that of `oldBytes` unless another is given. Fails where the text
+ * has U+FFFD for what the file holds in an encoding that nobody knows: each such letter would be lost.
+ */
+export function encodeOver(
+  filePath: string,
+  text: string,
+  oldBytes: Uint8Array | undefined,
+  fileEncoding?: TextFileEncoding,
+): string | Uint8Array {
+  if (oldBytes && text.includes('\ufffd') && !decodesWithoutLoss(oldBytes)) {
+    throw new Error(
+      `File is neither UTF-8 nor UTF-16, and writing this text would garble it: ${filePath}. A command can change a part and leave the rest as it is, such as sed with LC_ALL=C.`,
+    );
+  }
+  const encoding = fileEncoding ?? (oldBytes && detectFileEncoding(oldBytes));
+  return encoding ? encodeText(text, encoding) : text;
 }
 
 /** The text of a file in UTF-8 or UTF-16, without its byte-order mark. */

@@ -39,7 +39,7 @@ export class SeenFile {
     if (seenHashes.get(this.#key) === hash(oldContent)) this.#note(hash(newContent));
   }
 
-  noteWritten(content: string): void {
+  noteWritten(content: string | Uint8Array): void {
     this.#note(hash(content));
   }
 
