@@ -49,7 +49,8 @@ export const filesystemMethods = {
     (params) => [
       terminalId(params),
       filePath(params),
-      readStringParam(params, 'contentBase64'),
+      // Nothing at all empties the file.
+      params.contentBase64 === '' ? '' : readStringParam(params, 'contentBase64'),
       readByteLimit(params),
     ],
     { answer: ok },

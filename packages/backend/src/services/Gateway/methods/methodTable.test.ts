@@ -249,6 +249,8 @@ test('a client opens tabs, types into them, reads on from an offset, and moves f
     filePath,
   });
   assert.equal(Buffer.from(read.contentBase64, 'base64').toString(), 'zwölf');
+  await client.call('filesystem:writeFileBase64', { terminalId, filePath, contentBase64: '' });
+  assert.equal(readFileSync(filePath, 'utf8'), '');
   const listing = await client.call<{ entries: { name: string }[] }>('filesystem:list', {
     terminalId,
     dirPath: directory,
