@@ -20,7 +20,7 @@ export function settingsRequests(context: RequestContext): RequestHandlers<keyof
       const ws = patch.gateway?.ws;
       if (ws) await applyWsGatewayConfig(gatewayControl, settings, { ...savedGateway(), ...ws }, patch);
       else settings.changeSettings(patch);
-      await context.settingsService.zavioHandOff(patch);
+      await context.settingsService.settled(patch);
     },
     'settings:setSync'(_page, patch) {
       try {

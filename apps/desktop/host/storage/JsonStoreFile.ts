@@ -2,7 +2,7 @@ import { chmodSync, readdirSync, readFileSync, renameSync, rmSync, statSync } fr
 import { basename, dirname, join } from 'node:path';
 import { OWNER_ONLY } from '@tovrel/backend/util/disk/OWNER_ONLY.ts';
 import { parseJsonObject } from '@tovrel/backend/util/disk/parseJsonFile.ts';
-import { replaceFileSync } from '@tovrel/backend/util/disk/replaceFile.ts';
+import { replaceFileSoon, replaceFileSync } from '@tovrel/backend/util/disk/replaceFile.ts';
 import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
 
 /** A named store: one JSON object in one file of the user-data directory, never half-written. */
@@ -37,11 +37,22 @@ export class JsonStoreFile {
   }
 
   writeText(text: string): void {
+    this.#requireReadable();
+    if (text === this.#text) return;
+    replaceFileSync(this.path, text, { mode: OWNER_ONLY });
+    this.#text = text;
+  }
+
+  /** Resolves when the text, or a later one, is on the disk. */
+  async writeTextSoon(text: string): Promise<void> {
+    this.#requireReadable();
+    this.#text = undefined;
+    await replaceFileSoon(this.path, text, { mode: OWNER_ONLY });
+  }
+
+  #requireReadable(): void {
     if (this.#unreadable)
       throw new Error(`${this.path} cannot be read and is left as it is.`, { cause: this.#unreadable });
-    if (text === this.#text) return;
-    replaceFileSync(this.path, text, { flush: true, mode: OWNER_ONLY });
-    this.#text = text;
   }
 
   /** Makes room for a new document; answers where the old one is now. */

@@ -147,7 +147,7 @@ test('a Zavio key goes to the tool and not into the settings', async (t) => {
   settings.setSettings({ zavio: { binaryPath } });
   const patch = { zavio: { apiKey: ' key-1 ', keyLabel: 'mine' } as object };
   settings.setSettings(patch);
-  await settings.zavioHandOff(patch);
+  await settings.settled(patch);
   assert.equal(readFileSync(`${binaryPath}.arguments`, 'utf8'), 'keys add -k key-1 -l mine\n');
   assert.doesNotMatch(JSON.stringify(settings.getSettings()), /key-1/);
 });

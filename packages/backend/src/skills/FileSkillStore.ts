@@ -1,8 +1,9 @@
 import { lstat, mkdir, readFile, realpath, rm, unlink, writeFile } from 'node:fs/promises';
-import { isAbsolute, join, resolve, sep } from 'node:path';
+import { dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import type { SkillInfo } from '@tovrel/shared/tools/skills.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
 import { type OpenPath, requireOpenPath } from '../util/disk/requireOpenPath.ts';
+import { syncDirectory } from '../util/disk/syncDirectory.ts';
 import { parseSkillText } from './frontmatter.ts';
 import { distinctPaths } from './scanRoots.ts';
 import { NESTED_SKILL_FILE, type SkillLogger, scanSkills } from './scanSkills.ts';
@@ -151,7 +152,8 @@ export class FileSkillStore {
   async #writeNew(fileName: string, text: string): Promise<string | undefined> {
     const filePath = join(await this.resolvePrimaryRoot(), fileName);
     try {
-      await writeFile(filePath, text, { flag: 'wx' });
+      await writeFile(filePath, text, { flag: 'wx', flush: true });
+      await syncDirectory(dirname(filePath));
       return filePath;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'EEXIST') return undefined;

@@ -33,7 +33,7 @@ export class SettingsFile implements SettingsStorage {
   }
 
   write(text: string): void {
-    replaceFileSync(this.path, text, { flush: true });
+    replaceFileSync(this.path, text);
     this.#known = this.version;
   }
 

@@ -1,7 +1,8 @@
 import { renameSync } from 'node:fs';
-import { open, rename } from 'node:fs/promises';
+import { rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { syncDirectory } from './syncDirectory.ts';
 
 /** Virus scanners, backups and search indexes hold a file for moments, in which Windows lets nobody replace it. */
 const HELD_LIMIT_MS = 2000;
@@ -25,7 +26,7 @@ export async function renameOver(source: string, target: string): Promise<void> 
   }
 }
 
-/** The same for whoever cannot wait in another way. */
+/** The same for whoever cannot wait in another way. The directory is the caller's to sync. */
 export function renameOverSync(source: string, target: string): void {
   const isHeld = startPatience();
   while (true) {
@@ -36,15 +37,6 @@ export function renameOverSync(source: string, target: string): void {
       if (!isHeld(error)) throw error;
     }
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RETRY_MS);
-  }
-}
-
-async function syncDirectory(path: string): Promise<void> {
-  try {
-    await using directory = await open(path);
-    await directory.sync();
-  } catch {
-    // The file is in its place. Windows, and some network drives, sync no directory for anybody.
   }
 }
 

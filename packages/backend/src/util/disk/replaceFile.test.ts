@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import fs, {
   chmodSync,
   lstatSync,
@@ -12,7 +13,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { temporaryDirectory } from '@tovrel/testing/temporaryDirectory.ts';
-import { replaceFileSync } from './replaceFile.ts';
+import { replaceFileSoon, replaceFileSync } from './replaceFile.ts';
 import { writeWholeFile } from './writeWholeFile.ts';
 
 test('only the text of a file changes: its rights and the link to it stay', (t) => {
@@ -23,7 +24,7 @@ test('only the text of a file changes: its rights and the link to it stay', (t) 
   const link = join(directory, 'link.json');
   symlinkSync(file, link);
 
-  replaceFileSync(link, 'second', { flush: true });
+  replaceFileSync(link, 'second');
   assert.equal(readFileSync(file, 'utf8'), 'second');
   assert.equal(statSync(file).mode & 0o777, 0o666);
   assert.ok(lstatSync(link).isSymbolicLink());
@@ -62,4 +63,28 @@ test('on Windows a save waits for whoever holds the file for a moment', async (t
   assert.equal(readFileSync(file, 'utf8'), 'one');
   await writeWholeFile(file, 'two');
   assert.equal(readFileSync(file, 'utf8'), 'two');
+});
+
+test('what is written soon never undoes what somebody wrote at once', async (t) => {
+  const directory = temporaryDirectory(t);
+  const file = join(directory, 'settings.json');
+  const soon = [replaceFileSoon(file, 'first'), replaceFileSoon(file, 'second')];
+  replaceFileSync(file, 'third');
+  await Promise.all(soon);
+  assert.equal(readFileSync(file, 'utf8'), 'third');
+
+  await Promise.all(['fourth', 'fifth'].map((text) => replaceFileSoon(file, text)));
+  assert.equal(readFileSync(file, 'utf8'), 'fifth');
+  assert.deepEqual(readdirSync(directory), ['settings.json']);
+});
+
+test('a process that ends writes what the disk has not taken in yet', (t) => {
+  const directory = temporaryDirectory(t);
+  const file = join(directory, 'tabs.json');
+  const program = `import { replaceFileSoon } from '${import.meta.resolve('./replaceFile.ts')}';
+    for (const text of ['first', 'last']) replaceFileSoon('${file}', text);
+    setImmediate(() => process.exit())`;
+  execFileSync(process.execPath, ['--input-type=module', '-e', program]);
+  assert.equal(readFileSync(file, 'utf8'), 'last');
+  assert.deepEqual(readdirSync(directory), ['tabs.json']);
 });

@@ -50,9 +50,9 @@ const winrm: WinrmConnectionConfig = {
 
 const tabs = [ssh, winrm].map((config) => ({ id: config.id, config }));
 
-test('tabs come back with their credentials, which no file holds in clear', (t) => {
+test('tabs come back with their credentials, which no file holds in clear', async (t) => {
   const path = stateFile(t);
-  new TerminalStateStore(path).save(tabs);
+  await new TerminalStateStore(path).save(tabs);
 
   const directory = join(path, '..');
   for (const name of readdirSync(directory)) {
@@ -61,10 +61,10 @@ test('tabs come back with their credentials, which no file holds in clear', (t) 
   assert.deepEqual(new TerminalStateStore(path).load(), tabs);
 });
 
-test('credentials that cannot be read outlive every save, and a new value replaces them', (t) => {
+test('credentials that cannot be read outlive every save, and a new value replaces them', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const path = stateFile(t);
-  new TerminalStateStore(path).save(tabs);
+  await new TerminalStateStore(path).save(tabs);
   const keyFile = join(path, '..', 'credentials.key');
   const key = readFileSync(keyFile);
   rmSync(keyFile);
@@ -74,14 +74,14 @@ test('credentials that cannot be read outlive every save, and a new value replac
   assert.ok(db && dc);
   assert.equal('password' in dc.config && dc.config.password, '');
   const retyped = { id: dc.id, config: { ...winrm, password: 'typed anew' } };
-  store.save([db, retyped]);
+  await store.save([db, retyped]);
   assert.deepEqual(new TerminalStateStore(path).load()[1], retyped);
 
   writeFileSync(keyFile, key);
   assert.deepEqual(new TerminalStateStore(path).load()[0], tabs[0]);
 });
 
-test('stored records are read leniently and written strictly', (t) => {
+test('stored records are read leniently and written strictly', async (t) => {
   const path = stateFile(t);
   mkdirSync(join(path, '..'));
   const local = { type: 'local', ...size, title: 'Local' };
@@ -105,13 +105,13 @@ test('stored records are read leniently and written strictly', (t) => {
       ['c', 'c', 'Local'],
     ],
   );
-  store.save(loaded);
+  await store.save(loaded);
   const written = JSON.parse(readFileSync(path, 'utf8'));
   assert.deepEqual(Object.keys(written), ['schemaVersion', 'updatedAt', 'terminals']);
   assert.equal(written.schemaVersion, 1);
 });
 
-test('a file that cannot be read is kept beside the next one', (t) => {
+test('a file that cannot be read is kept beside the next one', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const path = stateFile(t);
   mkdirSync(join(path, '..'));
@@ -120,18 +120,20 @@ test('a file that cannot be read is kept beside the next one', (t) => {
   const store = new TerminalStateStore(path);
   assert.deepEqual(store.load(), []);
   assert.match(readFileSync(path, 'utf8'), /"id": "a"$/);
-  store.save(tabs);
+  await store.save(tabs);
   assert.equal(store.load().length, 2);
   const aside = readdirSync(join(path, '..')).find((name) => name.includes('.corrupt-'));
   assert.match(readFileSync(join(path, '..', aside!), 'utf8'), /"id": "a"$/);
 });
 
-test('a save that fails leaves no trace and throws nothing', (t) => {
+test('a save that fails leaves no trace and throws nothing', async (t) => {
   const warn = t.mock.method(console, 'warn', () => {});
   const path = stateFile(t);
   // A directory in the file's place makes the rename fail.
   mkdirSync(join(path, 'occupied'), { recursive: true });
-  new TerminalStateStore(path).save([{ id: 'a', config: { type: 'local', id: 'a', title: 'A', ...size } }]);
+  await new TerminalStateStore(path).save([
+    { id: 'a', config: { type: 'local', id: 'a', title: 'A', ...size } },
+  ]);
   assert.deepEqual(readdirSync(join(path, '..')), ['terminal-tabs-state.json']);
   assert.match(String(warn.mock.calls[0]?.arguments[0]), /Failed to persist terminal state file:/);
 });

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
-import { replaceFileSync } from '../../../util/disk/replaceFile.ts';
+import { replaceFileSoon } from '../../../util/disk/replaceFile.ts';
 import { CONNECTION_SECRETS } from '../../security/connectionSecrets.ts';
 import { SecretMembers } from '../../security/SecretMembers.ts';
 import { SecretProtector } from '../../security/SecretProtector.ts';
@@ -43,11 +43,12 @@ export class TerminalStateStore implements TabStateStorage {
     }
   }
 
-  save(terminals: readonly PersistedTerminal[]): void {
+  /** Resolves when the disk has them. Forty tabs that lose their hosts do not wait for it. */
+  async save(terminals: readonly PersistedTerminal[]): Promise<void> {
     try {
       const state = this.#secrets.protect(this.normalizePayload({ terminals }));
       this.#keepUnreadableFile();
-      replaceFileSync(this.#path, JSON.stringify(state, null, 2));
+      await replaceFileSoon(this.#path, JSON.stringify(state, null, 2));
     } catch (error) {
       log.warn('Failed to persist terminal state file:', error);
     }
