@@ -81,6 +81,15 @@ test('broken records are passed over, a broken file is refused and left alone', 
   assert.equal(readFileSync(filePath, 'utf8'), '{broken');
 });
 
+test('a file that a power failure has emptied lets nobody in, and takes new tokens', async (t) => {
+  const { store, filePath } = createStore(t);
+  const { token } = await store.create('old');
+  writeFileSync(filePath, '');
+  assert.equal(await store.verify(token), false);
+  const { token: next } = await store.create('new');
+  assert.equal(await store.verify(next), true);
+});
+
 test('a flood of wrong tokens does not keep a right one waiting', async (t) => {
   const { store, filePath } = createStore(t);
   const { token } = await store.create('phone');

@@ -661,11 +661,13 @@ test('a broken file lifts no ban and is kept when a rule changes', async (t) => 
     assert.equal(await store.evaluate('rm x', 'smart'), 'deny');
     assert.equal(store.file.unreadable?.reason, reason);
   }
-  writeFileSync(filePath, '{"denylist": ["rm *", }');
 
   const restarted = new FileCommandPolicyStore(commandPolicyOptions('headless', directory));
-  assert.equal(await restarted.evaluate('ls', 'smart'), 'ask');
-  assert.equal(await restarted.evaluate('ls', 'safe'), 'deny');
+  for (const broken of ['', '{"denylist": ["rm *", }']) {
+    writeFileSync(filePath, broken);
+    assert.equal(await restarted.evaluate('ls', 'smart'), 'ask');
+    assert.equal(await restarted.evaluate('ls', 'safe'), 'deny');
+  }
   await assert.rejects(restarted.addRule('allowlist', 'ls *'), /cannot be read\. Repair/);
 
   assert.deepEqual(await store.addRule('asklist', 'mv *'), lists({ denylist: ['rm *'], asklist: ['mv *'] }));

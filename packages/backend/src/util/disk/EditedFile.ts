@@ -44,13 +44,19 @@ export class EditedFile {
     let text: string | undefined;
     try {
       text = readIfThere(this.path) ?? this.#create();
-      const content = parse(text);
+      const content = parse(text || this.#textOfEmpty());
       this.#note(text);
       return content;
     } catch (error) {
       this.#note(text, messageOf(error));
       throw error;
     }
+  }
+
+  /** A power failure may have emptied the file. Where the owner keeps to what it said, that is unknown now, and not nothing. */
+  #textOfEmpty(): string {
+    const { firstText, keepsFormer } = this.#options;
+    return (!keepsFormer && firstText?.()) || '';
   }
 
   #create(): string {
