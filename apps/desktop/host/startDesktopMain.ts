@@ -26,7 +26,11 @@ export async function startDesktopMain(shell: DesktopShell, userDataDir: string)
   const storeDir = resolveHistoryStorageDir();
   // Where that fails, the stores say in the window what is wrong.
   log.attempt('Creating the store directory', undefined, () => ensurePrivateDirectory(storeDir));
-  if (!log.attempt('Claiming the store directory', true, () => claimStores(storeDir)))
+  const isClaimed = claimStores(storeDir).catch((error) => {
+    log.warn('Claiming the store directory failed:', error);
+    return true;
+  });
+  if (!(await isClaimed))
     throw new Error(`its data in ${storeDir} is in use by another Tovrel. End that one first.`);
   const barrier = new HistoryMigrationCoordinator(shell);
   barrier.registerHandlers();

@@ -42,13 +42,13 @@ export async function requireFreePort({ access, port, hostOverride }: WsGatewayP
  * Makes this process the only server of the data directory, and answers its path. A second one would run every
  * scheduled task again, write over the first one's settings and mark its runs as aborted.
  */
-export function claimDataDir(): string {
+export async function claimDataDir(): Promise<string> {
   const dataDir = resolveDataDir();
   const refuse = (why: string) =>
     new StartRefusal(`The data directory ${dataDir} ${why}. KORBACKEND_DATA_DIR chooses another one.`);
   try {
     requireRoom(join(ensureDataDir(), 'room.tmp'));
-    if (claimStores(dataDir)) return dataDir;
+    if (await claimStores(dataDir)) return dataDir;
   } catch (error) {
     throw refuse(`cannot be written (${messageOf(error)})`);
   }

@@ -31,7 +31,7 @@ const log = logger('korbackend');
 export async function startKorBackend(): Promise<void> {
   const policy = gatewayPolicyFromEnv();
   await requireFreePort(policy);
-  const dataDir = claimDataDir();
+  const dataDir = await claimDataDir();
   // Plugins find the stores by it.
   process.env.KORVASH_STORE_DIR = dataDir;
   // A service manager may name none, and many programs need one.

@@ -73,6 +73,11 @@ test('what is written soon never undoes what somebody wrote at once', async (t) 
   await Promise.all(soon);
   assert.equal(readFileSync(file, 'utf8'), 'third');
 
+  const again = replaceFileSoon(file, 'second');
+  replaceFileSync(file, 'third');
+  await Promise.all([again, replaceFileSoon(file, 'second')]);
+  assert.equal(readFileSync(file, 'utf8'), 'second');
+
   await Promise.all(['fourth', 'fifth'].map((text) => replaceFileSoon(file, text)));
   assert.equal(readFileSync(file, 'utf8'), 'fifth');
   assert.deepEqual(readdirSync(directory), ['settings.json']);

@@ -18,27 +18,30 @@ interface Draft {
   readonly mode: number | undefined;
 }
 
-/** What a file is to hold as soon as the disk has taken in what was written before. */
-interface Awaited {
-  text: string;
+/** A file whose writer is at work. */
+interface Follower {
+  /** What the file is to hold in the end; absent once somebody has written a later text at once. */
+  text?: string;
   options: ReplaceFileOptions;
-  draft?: Draft;
+  /** The draft on its way to the disk is older than what stands in the file. */
+  isOvertaken: boolean;
   written?: Promise<void>;
 }
 
-const awaited = new Map<string, Awaited>();
-let drafts = 0;
+/** The same for each process, so that none leaves a draft behind for good when it is killed. */
+const FOLLOWER_DRAFT = 'soon';
+
+const followers = new Map<string, Follower>();
 
 /**
  * Puts `text` in place of the file's content, creating its directory when missing. A reader, and whoever comes after
  * a crash, a full disk or a power failure, finds either the old or the new text, whole, and from now on the new one. Links
- * stay as they are, and so do the access rights unless others are given.
- *
- * Nothing else happens meanwhile, which a slow disk makes a matter of tenths of a second.
+ * stay as they are, and so do the access rights unless others are given. The whole process waits for the disk meanwhile.
  */
 export function replaceFileSync(path: string, text: string, options: ReplaceFileOptions = {}): void {
-  awaited.delete(path);
-  const draft = draftOf(path, options);
+  const follower = followers.get(path);
+  if (follower) Object.assign(follower, { text: undefined, isOvertaken: true });
+  const draft = draftOf(path, options, `${process.pid}-${Date.now()}`);
   try {
     writeFileSync(draft.path, text, { flush: true, mode: draft.mode });
     putInPlace(draft);
@@ -50,57 +53,53 @@ export function replaceFileSync(path: string, text: string, options: ReplaceFile
 }
 
 /**
- * The same for what changes often, while others wait for this process. Resolves when the text, or a later one, is on the
- * disk; what the disk has not taken in when the process ends is written then.
+ * The same for what changes often, and holds nobody up. Resolves when the text, or a later one, is on the disk. What the
+ * disk has not taken in when the process ends is written then.
  */
 export function replaceFileSoon(path: string, text: string, options: ReplaceFileOptions = {}): Promise<void> {
-  const latest = awaited.get(path) ?? { text, options };
-  Object.assign(latest, { text, options });
-  awaited.set(path, latest);
-  latest.written ??= follow(path, latest);
-  return latest.written;
+  const follower = followers.get(path) ?? { options, isOvertaken: false };
+  followers.set(path, follower);
+  Object.assign(follower, { text, options });
+  follower.written ??= follow(path, follower);
+  return follower.written;
 }
 
-async function follow(path: string, latest: Awaited): Promise<void> {
+async function follow(path: string, follower: Follower): Promise<void> {
   try {
-    for (let written: string | undefined; awaited.get(path) === latest && written !== latest.text; ) {
-      written = latest.text;
-      await replaceUnlessOutdated(path, latest);
-    }
+    while (follower.text !== undefined) await writeLatest(path, follower);
   } finally {
-    if (awaited.get(path) === latest) awaited.delete(path);
+    followers.delete(path);
   }
 }
 
-async function replaceUnlessOutdated(path: string, latest: Awaited): Promise<void> {
-  const draft = draftOf(path, latest.options);
-  latest.draft = draft;
+async function writeLatest(path: string, follower: Follower): Promise<void> {
+  const { text, options } = follower;
+  follower.isOvertaken = false;
+  const draft = draftOf(path, options, FOLLOWER_DRAFT);
   try {
-    await writeFile(draft.path, latest.text, { flush: true, mode: draft.mode });
-    // Somebody who could not wait may have written a later text.
-    if (awaited.get(path) === latest) putInPlace(draft);
+    await writeFile(draft.path, text!, { flush: true, mode: draft.mode });
+    if (!follower.isOvertaken) putInPlace(draft);
   } finally {
     rmSync(draft.path, { force: true });
   }
   await syncDirectory(dirname(draft.target));
+  if (follower.text === text && !follower.isOvertaken) follower.text = undefined;
 }
 
 process.on('exit', () => {
-  for (const [path, { text, options, draft }] of awaited) {
-    log.attempt(`Writing ${path}`, undefined, () => replaceFileSync(path, text, options));
-    if (draft) rmSync(draft.path, { force: true });
+  for (const [path, { text, options }] of followers) {
+    log.attempt(`Writing ${path}`, undefined, () => {
+      if (text !== undefined) replaceFileSync(path, text, options);
+      rmSync(draftOf(path, options, FOLLOWER_DRAFT).path, { force: true });
+    });
   }
 });
 
-function draftOf(path: string, options: ReplaceFileOptions): Draft {
+function draftOf(path: string, options: ReplaceFileOptions, name: string): Draft {
   mkdirSync(dirname(path), { recursive: true });
   const replaced = statSync(path, { throwIfNoEntry: false });
   const target = replaced ? realpathSync(path) : path;
-  return {
-    path: `${target}.tmp-${process.pid}-${++drafts}`,
-    target,
-    mode: options.mode ?? replaced?.mode,
-  };
+  return { path: `${target}.tmp-${name}`, target, mode: options.mode ?? replaced?.mode };
 }
 
 function putInPlace({ path, target, mode }: Draft): void {
