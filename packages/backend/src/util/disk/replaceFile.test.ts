@@ -86,10 +86,13 @@ test('what is written soon never undoes what somebody wrote at once', async (t) 
 test('a process that ends writes what the disk has not taken in yet', (t) => {
   const directory = temporaryDirectory(t);
   const file = join(directory, 'tabs.json');
+  const late = join(directory, 'late.json');
   const program = `import { replaceFileSoon } from '${import.meta.resolve('./replaceFile.ts')}';
+    process.on('exit', () => replaceFileSoon('${late}', 'at the end'));
     for (const text of ['first', 'last']) replaceFileSoon('${file}', text);
     setImmediate(() => process.exit())`;
   execFileSync(process.execPath, ['--input-type=module', '-e', program]);
   assert.equal(readFileSync(file, 'utf8'), 'last');
-  assert.deepEqual(readdirSync(directory), ['tabs.json']);
+  assert.equal(readFileSync(late, 'utf8'), 'at the end');
+  assert.deepEqual(readdirSync(directory).sort(), ['late.json', 'tabs.json']);
 });

@@ -32,6 +32,7 @@ interface Follower {
 const FOLLOWER_DRAFT = 'soon';
 
 const followers = new Map<string, Follower>();
+let isProcessEnding = false;
 
 /**
  * Puts `text` in place of the file's content, creating its directory when missing. A reader, and whoever comes after
@@ -56,7 +57,12 @@ export function replaceFileSync(path: string, text: string, options: ReplaceFile
  * The same for what changes often, and holds nobody up. Resolves when the text, or a later one, is on the disk. What the
  * disk has not taken in when the process ends is written then.
  */
-export function replaceFileSoon(path: string, text: string, options: ReplaceFileOptions = {}): Promise<void> {
+export async function replaceFileSoon(
+  path: string,
+  text: string,
+  options: ReplaceFileOptions = {},
+): Promise<void> {
+  if (isProcessEnding) return replaceFileSync(path, text, options);
   const follower = followers.get(path) ?? { options, isOvertaken: false };
   followers.set(path, follower);
   Object.assign(follower, { text, options });
@@ -87,6 +93,7 @@ async function writeLatest(path: string, follower: Follower): Promise<void> {
 }
 
 process.on('exit', () => {
+  isProcessEnding = true;
   for (const [path, { text, options }] of followers) {
     log.attempt(`Writing ${path}`, undefined, () => {
       if (text !== undefined) replaceFileSync(path, text, options);
