@@ -5,6 +5,7 @@ import { Listeners } from '@tovrel/shared/util/Listeners.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { PlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
+import { closeToOthers } from '../util/disk/closeToOthers.ts';
 import { EditedFile } from '../util/disk/EditedFile.ts';
 import { type OpenPath, requireOpenPath } from '../util/disk/requireOpenPath.ts';
 import { present } from '../util/present.ts';
@@ -145,6 +146,8 @@ export class McpRuntimeCore {
   async #load(): Promise<McpConfig> {
     await ensureMcpConfigFile(this.file, this.#options.readTemplateConfig);
     try {
+      // Whoever has written it by hand has written keys into it.
+      closeToOthers(this.file.path);
       return loadMcpConfig(this.file);
     } catch (error) {
       this.#warn(`${this.file.path} cannot be read, so that it counts as empty.`, error);

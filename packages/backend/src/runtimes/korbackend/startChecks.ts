@@ -1,7 +1,8 @@
 import { once } from 'node:events';
-import { rmSync, writeFileSync } from 'node:fs';
+import { rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
+import { logger } from '@tovrel/shared/util/logger.ts';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import {
   resolveWsGatewayHost,
@@ -9,6 +10,8 @@ import {
 } from '../../services/Gateway/websocket/gatewayPolicy.ts';
 import { claimStores } from '../claimStores.ts';
 import { ensureDataDir, resolveDataDir } from './environment.ts';
+
+const log = logger('korbackend');
 
 /** What SQLite needs to open the stores. It calls a full disk an I/O error. */
 const NEEDED_BYTES = 256 * 1024;
@@ -48,11 +51,20 @@ export async function claimDataDir(): Promise<string> {
     new StartRefusal(`The data directory ${dataDir} ${why}. KORBACKEND_DATA_DIR chooses another one.`);
   try {
     requireRoom(join(ensureDataDir(), 'room.tmp'));
-    if (await claimStores(dataDir)) return dataDir;
+    if (await claimStores(dataDir)) {
+      warnOfReaders(dataDir);
+      return dataDir;
+    }
   } catch (error) {
     throw refuse(`cannot be written (${messageOf(error)})`);
   }
   throw refuse('is in use by another Tovrel');
+}
+
+/** It may hold more than the server's files, and so is not closed behind anybody's back. */
+function warnOfReaders(dataDir: string): void {
+  if (process.platform !== 'win32' && statSync(dataDir).mode & 0o005)
+    log.warn(`Every user of this machine can look into ${dataDir}. "chmod o= ${dataDir}" ends that.`);
 }
 
 function requireRoom(draftPath: string): void {

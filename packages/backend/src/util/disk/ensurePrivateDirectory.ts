@@ -1,8 +1,13 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readdirSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { closeToOthers } from './closeToOthers.ts';
 
-/** Makes a directory for its owner alone; one that exists stays as it is, and new ones around it are as usual. */
+/**
+ * Makes a directory for its owner alone; new ones around it are as usual. One that was made for it, as service managers and
+ * containers do, is closed to others as long as it is empty. After that, it may hold what is theirs.
+ */
 export function ensurePrivateDirectory(path: string): void {
   mkdirSync(dirname(path), { recursive: true });
   mkdirSync(path, { recursive: true, mode: 0o700 });
+  if (readdirSync(path).length === 0) closeToOthers(path);
 }

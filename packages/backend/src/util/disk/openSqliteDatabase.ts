@@ -1,7 +1,8 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { CLOSED_TO_OTHERS, closeToOthers } from './closeToOthers.ts';
 
 /** How long a statement waits for another process that is writing the same file. */
 const BUSY_TIMEOUT_MS = 5000;
@@ -64,9 +65,17 @@ export class SqliteDatabase {
   }
 }
 
-/** Opens a database file, the one way for every store; creates it and its directory unless `readonly` is set. */
+/**
+ * Opens a database file, the one way for every store; creates it and its directory unless `readonly` is set. Wherever it
+ * lies, others cannot read it.
+ */
 export function openSqliteDatabase(filePath: string, options: { readonly?: boolean } = {}): SqliteDatabase {
-  if (!options.readonly) mkdirSync(dirname(filePath), { recursive: true });
+  if (!options.readonly && filePath !== ':memory:') {
+    mkdirSync(dirname(filePath), { recursive: true });
+    if (!existsSync(filePath)) writeFileSync(filePath, '', { mode: CLOSED_TO_OTHERS });
+    // SQLite gives new ones beside it the same rights.
+    for (const end of ['', '-wal', '-shm']) closeToOthers(filePath + end);
+  }
   const connection = new DatabaseSync(filePath, {
     readOnly: options.readonly ?? false,
     timeout: BUSY_TIMEOUT_MS,

@@ -2,6 +2,7 @@ import { chmodSync, mkdirSync, realpathSync, rmSync, statSync, writeFileSync } f
 import { writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { logger } from '@tovrel/shared/util/logger.ts';
+import { CLOSED_TO_OTHERS } from './closeToOthers.ts';
 import { renameOverSync } from './renameOver.ts';
 import { syncDirectory, syncDirectorySync } from './syncDirectory.ts';
 
@@ -37,14 +38,14 @@ let isProcessEnding = false;
 /**
  * Puts `text` in place of the file's content, creating its directory when missing. A reader, and whoever comes after
  * a crash, a full disk or a power failure, finds either the old or the new text, whole, and from now on the new one. Links
- * stay as they are, and so do the access rights unless others are given. The whole process waits for the disk meanwhile.
+ * stay as they are, and so do the access rights unless others are given; nobody else reads a new file. The whole process waits for the disk meanwhile.
  */
 export function replaceFileSync(path: string, text: string, options: ReplaceFileOptions = {}): void {
   const follower = followers.get(path);
   if (follower) Object.assign(follower, { text: undefined, isOvertaken: true });
   const draft = draftOf(path, options, `${process.pid}-${Date.now()}`);
   try {
-    writeFileSync(draft.path, text, { flush: true, mode: draft.mode });
+    writeFileSync(draft.path, text, { flush: true, mode: draft.mode ?? CLOSED_TO_OTHERS });
     putInPlace(draft);
   } catch (error) {
     rmSync(draft.path, { force: true });
@@ -83,7 +84,7 @@ async function writeLatest(path: string, follower: Follower): Promise<void> {
   follower.isOvertaken = false;
   const draft = draftOf(path, options, FOLLOWER_DRAFT);
   try {
-    await writeFile(draft.path, text!, { flush: true, mode: draft.mode });
+    await writeFile(draft.path, text!, { flush: true, mode: draft.mode ?? CLOSED_TO_OTHERS });
     if (!follower.isOvertaken) putInPlace(draft);
   } finally {
     rmSync(draft.path, { force: true });

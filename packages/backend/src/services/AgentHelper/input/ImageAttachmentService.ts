@@ -6,6 +6,7 @@ import type { SaveImageAttachmentPayload } from '@tovrel/shared/chat/imageAttach
 import { logger } from '@tovrel/shared/util/logger.ts';
 import { isPlainObject } from '@tovrel/shared/util/plainObject.ts';
 import { TurnQueue } from '@tovrel/shared/util/TurnQueue.ts';
+import { closeToOthers } from '../../../util/disk/closeToOthers.ts';
 import { detectFileKind, detectImageMime } from '../../../util/disk/fileKinds.ts';
 import { writeWholeFile } from '../../../util/disk/writeWholeFile.ts';
 import { present } from '../../../util/present.ts';
@@ -153,6 +154,7 @@ export class ImageAttachmentService {
 
   async #readIndex(): Promise<Map<string, ImageAttachmentRecord>> {
     await mkdir(this.#folder, { recursive: true });
+    closeToOthers(this.#folder);
     const path = join(this.#folder, INDEX_FILE_NAME);
     const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
       if (error.code === 'ENOENT') return undefined;
