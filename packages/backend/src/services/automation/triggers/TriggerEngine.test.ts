@@ -40,6 +40,9 @@ test('a storm of matches fires each trigger once a cooldown, and no more at a ti
     fired.push(await storm());
   }
   assert.deepEqual(fired, ['ab', 'c', '', 'ab', 'ab']);
+
+  engine.reloadFrom(engine.list().map((trigger) => ({ ...trigger, lastFiredAt: now + 86_400_000 })));
+  assert.equal(await storm(), 'c');
   const told = warn.mock.calls.map(({ arguments: [line] }) => String(line));
   assert.deepEqual(
     told.map((line) => /"(.)" matched, but does not fire/.exec(line)?.[1]),

@@ -68,7 +68,7 @@ export class TriggerEngine {
   upsert(input: Omit<AutomationTrigger, 'id'> & { id?: string }): AutomationTrigger {
     const known = input.id ? this.#triggers.get(input.id) : this.get(input.name);
     const trigger = known
-      ? { ...known, ...input, id: known.id, createdAt: known.createdAt, lastFiredAt: laterFire(known, input) }
+      ? { ...known, ...input, id: known.id, createdAt: known.createdAt, lastFiredAt: lastFire(known, input) }
       : { ...input, id: input.id || shortId('trg'), createdAt: this.#now(), fireCount: 0 };
     this.#triggers.set(trigger.id, trigger);
     this.#compilePatterns();
@@ -96,7 +96,7 @@ export class TriggerEngine {
       stored.map((trigger) => {
         const known = before.get(trigger.id);
         const fireCount = Math.max(trigger.fireCount ?? 0, known?.fireCount ?? 0);
-        return [trigger.id, { ...trigger, fireCount, lastFiredAt: laterFire(known, trigger) }];
+        return [trigger.id, { ...trigger, fireCount, lastFiredAt: lastFire(known, trigger) }];
       }),
     );
     this.#compilePatterns();
@@ -244,6 +244,8 @@ export function inScope({ scopeHosts }: AutomationTrigger, host: string): boolea
   return !scopeHosts?.length || scopeHosts.some((entry) => nameKey(entry) === nameKey(host));
 }
 
+type Fired = Pick<AutomationTrigger, 'lastFiredAt'>;
+
 function isInCooldown(trigger: AutomationTrigger, now: number): boolean {
   const { kind, lastFiredAt, cooldownSeconds = DEFAULT_COOLDOWN_S } = trigger;
   if (!lastFiredAt) return false;
@@ -253,8 +255,9 @@ function isInCooldown(trigger: AutomationTrigger, now: number): boolean {
   return Math.abs(read(now) - read(lastFiredAt)) < cooldownSeconds * 1000;
 }
 
-function laterFire(...triggers: ({ lastFiredAt?: number } | undefined)[]): number | undefined {
-  return Math.max(...triggers.map((trigger) => trigger?.lastFiredAt ?? 0)) || undefined;
+/** This engine knows its own last fire best: a stored one that seems later was stamped by a clock that was ahead. */
+function lastFire(known: Fired | undefined, stored: Fired): number | undefined {
+  return known?.lastFiredAt ?? stored.lastFiredAt;
 }
 
 function readMetric(entry: unknown): number {

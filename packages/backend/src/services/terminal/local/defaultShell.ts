@@ -1,3 +1,6 @@
+/** What keeps a service's account from logging in; sudo names it all the same. */
+const BARRED = /\/(?:nologin|false|true)$/;
+
 /** What a tab of this machine runs unless it names a shell. */
 export function defaultShell(
   platform: NodeJS.Platform = process.platform,
@@ -5,5 +8,6 @@ export function defaultShell(
 ): string {
   // Git Bash names itself to all that is started from it, by a path that Windows does not know.
   if (platform === 'win32') return 'powershell.exe';
-  return environment.SHELL || (platform === 'darwin' ? '/bin/zsh' : '/bin/bash');
+  const { SHELL = '' } = environment;
+  return (!BARRED.test(SHELL) && SHELL) || (platform === 'darwin' ? '/bin/zsh' : '/bin/bash');
 }
