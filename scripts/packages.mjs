@@ -20,7 +20,9 @@ export const OLDEST_NODE = 26;
 
 export function readPackages(file, folder = root) {
   const path = join(folder, file);
-  return existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')).packages : {};
+  // A power failure may have left it empty.
+  const text = existsSync(path) && readFileSync(path, 'utf8');
+  return text ? JSON.parse(text).packages : {};
 }
 
 let ownLibc;

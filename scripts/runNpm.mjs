@@ -1,8 +1,8 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { npmEnvironment } from './npmEnvironment.mjs';
 import { INSTALLED, readPackages } from './packages.mjs';
@@ -25,6 +25,14 @@ function removeUnfinished(folder) {
   const paths = Object.keys(readPackages('package-lock.json', folder));
   for (const owner of new Set(paths.map((path) => path.split('node_modules/', 1)[0])))
     rmSync(join(folder, owner, 'node_modules'), { recursive: true, force: true });
+}
+
+/**
+ * Has the disk take in what Linux gives it within half a minute, oldest first. A power failure would otherwise leave empty
+ * packages that count as installed, or a Node.js that cannot mend itself.
+ */
+function sync(...args) {
+  if (process.platform === 'linux') spawnSync('sync', args, { stdio: 'ignore' });
 }
 
 /** Runs npm to its end, and answers whether it has installed everything or put everything back. */
@@ -64,16 +72,19 @@ export async function runNpm(folder, npm) {
   const installedPath = join(folder, INSTALLED);
   const before = existsSync(installedPath) ? readFileSync(installedPath) : undefined;
   try {
-    if (!before) removeUnfinished(folder);
+    if (!before?.length) removeUnfinished(folder);
     // Until npm has ended, this is an unfinished installation.
     rmSync(installedPath, { force: true });
+    if (before) sync(dirname(installedPath));
   } catch ({ message }) {
     console.error(`The installed packages belong to another user: ${message}`);
     return;
   }
   const { isInstalled, isPutBack, wasInterrupted } = await install(folder, npm);
-  if (!isInstalled) {
-    if (before && isPutBack) writeFileSync(installedPath, before);
+  if (isInstalled) {
+    sync('-f', folder);
+  } else {
+    if (before?.length && isPutBack) writeFileSync(installedPath, before);
     else removeUnfinished(folder);
   }
   if (wasInterrupted) process.exit(1);
