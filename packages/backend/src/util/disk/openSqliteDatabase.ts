@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
@@ -6,6 +7,9 @@ import { CLOSED_TO_OTHERS, closeToOthers } from './closeToOthers.ts';
 
 /** How long a statement waits for another process that is writing the same file. */
 const BUSY_TIMEOUT_MS = 5000;
+
+/** How much later a transaction reaches the disk at least, with those that follow it. */
+const SYNC_DELAY_MS = 200;
 
 const SQLITE_CORRUPT = 11;
 const SQLITE_NOTADB = 26;
@@ -22,6 +26,7 @@ export interface SqliteStatement<Row> {
 /** An open database file. Every call is synchronous and blocks the event loop until it is done. */
 export class SqliteDatabase {
   readonly #connection: DatabaseSync;
+  #syncTimer: NodeJS.Timeout | undefined;
 
   constructor(connection: DatabaseSync) {
     this.#connection = connection;
@@ -41,17 +46,32 @@ export class SqliteDatabase {
     return this.#connection.prepare(sql) as unknown as SqliteStatement<Row>;
   }
 
-  /** Runs `work`; its statements take effect together, or not at all when it throws. */
+  /**
+   * Runs `work`; its statements take effect together, or not at all when it throws. A moment later they outlive a power
+   * failure, too.
+   */
   transaction<Result>(work: () => Result): Result {
     this.#connection.exec('BEGIN IMMEDIATE');
     try {
       const result = work();
       this.#connection.exec('COMMIT');
+      this.#syncTimer ??= setTimeout(() => void this.#syncLog(), SYNC_DELAY_MS).unref();
       return result;
     } catch (error) {
       // SQLite has already rolled back after some errors, a full disk among them.
       if (this.#connection.isTransaction) this.#connection.exec('ROLLBACK');
       throw error;
+    }
+  }
+
+  /** Where SQLite waits for the disk only now and then, the system would keep the log to itself for half a minute. */
+  async #syncLog(): Promise<void> {
+    this.#syncTimer = undefined;
+    try {
+      await using log = await open(`${this.#connection.location()}-wal`, 'r+');
+      await log.datasync();
+    } catch {
+      // It went with its database, or there is none. SQLite itself tells of a disk that fails.
     }
   }
 
