@@ -38,7 +38,8 @@ let isProcessEnding = false;
 /**
  * Puts `text` in place of the file's content, creating its directory when missing. A reader, and whoever comes after
  * a crash, a full disk or a power failure, finds either the old or the new text, whole, and from now on the new one. Links
- * stay as they are, and so do the access rights unless others are given; nobody else reads a new file. The whole process waits for the disk meanwhile.
+ * stay as they are, and so do the access rights unless others are given; nobody else reads a new file. The whole process
+ * waits for the disk meanwhile.
  */
 export function replaceFileSync(path: string, text: string, options: ReplaceFileOptions = {}): void {
   const follower = followers.get(path);
@@ -69,6 +70,11 @@ export async function replaceFileSoon(
   Object.assign(follower, { text, options });
   follower.written ??= follow(path, follower);
   return follower.written;
+}
+
+/** What the file holds as soon as the disk has taken it in, where something is on its way. */
+export function textOnItsWay(path: string): string | undefined {
+  return followers.get(path)?.text;
 }
 
 async function follow(path: string, follower: Follower): Promise<void> {

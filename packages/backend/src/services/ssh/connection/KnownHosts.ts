@@ -1,7 +1,10 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { SshEndpointConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
-import { replaceFileSync } from '../../../util/disk/replaceFile.ts';
+import { logger } from '@tovrel/shared/util/logger.ts';
+import { replaceFileSoon, textOnItsWay } from '../../../util/disk/replaceFile.ts';
+
+const log = logger('SSH');
 
 /** Host keys by address, each as its type and its base64 text. */
 type KnownKeys = Record<string, string[]>;
@@ -37,14 +40,19 @@ export class KnownHosts {
     const described = keys.map(describeKey).sort();
     if (described.join() === all[address]?.join()) return;
     this.#keys = { ...all, [address]: described };
-    if (this.#file) replaceFileSync(this.#file, `${JSON.stringify(this.#keys, null, 2)}\n`);
+    if (!this.#file) return;
+    // Forty new hosts at once do not wait for the disk, one after the other.
+    log.inBackground(
+      `Saving the host key of ${address}`,
+      replaceFileSoon(this.#file, `${JSON.stringify(this.#keys, null, 2)}\n`),
+    );
   }
 
   #read(): KnownKeys {
     if (!this.#file) return this.#keys;
     let text: string;
     try {
-      text = readFileSync(this.#file, 'utf8');
+      text = textOnItsWay(this.#file) ?? readFileSync(this.#file, 'utf8');
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {};
       throw error;
