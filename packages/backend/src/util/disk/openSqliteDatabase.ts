@@ -92,7 +92,7 @@ export class SqliteDatabase {
 export function openSqliteDatabase(filePath: string, options: { readonly?: boolean } = {}): SqliteDatabase {
   if (!options.readonly && filePath !== ':memory:') {
     mkdirSync(dirname(filePath), { recursive: true });
-    if (!existsSync(filePath)) writeFileSync(filePath, '', { mode: CLOSED_TO_OTHERS });
+    if (!existsSync(filePath)) writeFileSync(filePath, '', { flag: 'a', mode: CLOSED_TO_OTHERS });
     // SQLite gives new ones beside it the same rights.
     for (const end of ['', '-wal', '-shm']) closeToOthers(filePath + end);
   }
