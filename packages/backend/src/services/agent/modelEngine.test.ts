@@ -60,7 +60,12 @@ test('a chat goes through the engines of five models, with a stop and two comman
     apiKey: 'any',
     models: Object.fromEntries(names.map((name, index) => [name, { baseUrl: addresses[index]! }])),
     settings: {
-      experimental: { taskFinishGuardEnabled: false, execCommandActionModelEnabled: false },
+      // These models answer no other question, and may ask again and again while the tab is busy.
+      experimental: {
+        taskFinishGuardEnabled: false,
+        execCommandActionModelEnabled: false,
+        runtimeThinkingCorrectionEnabled: false,
+      },
       // The engine reads the request with all tools for half a minute.
       tools: { builtIn: Object.fromEntries(others.map(({ name }) => [name, false])) },
     },
