@@ -258,8 +258,8 @@ export class TabCommands {
     // The next report may come before the screen is ready, and is of what somebody else has run.
     if (!command?.isTyped || command.reportedEnd) return;
     command.reportedEnd = end;
-    // What has been typed ahead runs before the screen is ready, and may lead elsewhere.
-    if (!command.isForeign) command.endPlace = this.shell.place;
+    // What has been typed ahead runs before the screen is ready, and may lead elsewhere. The shell may have begun with it.
+    if (!command.isForeign) command.endPlace = { ...this.shell.place, shell: 'own' };
     const finish = () => this.#finish(command, end.exitCode);
     if (this.shell.isWindows) void this.#windows.promptFollows(command, this.shell.state).then(finish);
     else if (command.reader === 'line editor')

@@ -83,6 +83,12 @@ test('a command runs where the last one of its chat has ended, or not at all', a
       await goUp();
       await sleeping;
     },
+    'its user has typed that just as a command began': async () => {
+      const sleeping = runCommand({ tabIdOrName, command: 'sleep 0.2' }, context);
+      await until(() => terminalService.getCommandPlace(tab.id)!.shell !== 'own');
+      await goUp();
+      await sleeping;
+    },
     'another chat has gone there': async () => {
       const { context: other } = createToolContext(terminalService, { sessionId: randomUUID() });
       await runCommand({ tabIdOrName, command: 'cd ..' }, other);
