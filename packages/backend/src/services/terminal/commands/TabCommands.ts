@@ -46,7 +46,7 @@ type StartOptions = Pick<
 >;
 
 /** What somebody runs to leave a shell. Whatever else ends one may have been meant to go on in it. */
-const LEAVING_COMMAND = /^\s*\.?(?:exit|logout|quit)(?:\(\))?\s*;?\s*$/;
+const LEAVING_COMMAND = /^\s*[\\.:]?(?:bye|exit|logout|q(?:uit)?)(?:\(\))?\s*;?\s*$/i;
 
 /**
  * The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. The end is

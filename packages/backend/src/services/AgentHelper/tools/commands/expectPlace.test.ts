@@ -116,6 +116,25 @@ test('a command runs where the last one of its chat has ended, or not at all', a
   assert.ok(!existsSync(old), 'the user has gone there before they wrote');
 });
 
+for (const [program, end] of [
+  ['sqlite3', '.q'],
+  [`bash -c "read -erp 'app=# '"`, '\\q'],
+]) {
+  test(`a chat that leaves a program by ${end} is told of no move`, async (t) => {
+    const { terminalService, tab } = await openBashTab(t);
+    const { context } = createToolContext(terminalService);
+    const run = (command: string) => runCommand({ tabIdOrName: 'Local', command }, context);
+    terminalService.write(tab.id, `clear; ${program}\r`);
+    await until(() =>
+      /^(sqlite>|app=#)$/.test(terminalService.getRecentOutput(tab.id).trimEnd().split('\n').at(-1)!),
+    );
+    terminalService.userWritesToChat(context.sessionId);
+    assert.match(await run(end!), /finished/);
+    await terminalService.untilOwnPrompt(tab.id, 10_000);
+    assert.match(await run('echo here'), /^here$/m);
+  });
+}
+
 for (const [end, isWithinShell] of [
   ['breaks', false],
   ['breaks', true],
