@@ -8,7 +8,7 @@ import { formatCommandOutputSlice } from './commands/commandOutput.ts';
 import { checkCommandPolicy, checkTypedKeys } from './commands/commandPolicyCheck.ts';
 import * as answers from './commands/execCommandAnswers.ts';
 import { BackgroundCommand, CommandReport, listenForSkip } from './commands/execCommandRun.ts';
-import { expectPlace } from './commands/expectPlace.ts';
+import { expectPlace, meetNewShell } from './commands/expectPlace.ts';
 import { DEFAULT_WINDOW_LINES, toLineNumber } from './files/LineWindow.ts';
 import { type PlacedTab, placeCommands } from './tabPlaces.ts';
 import { clipToolAnswer } from './toolAnswers.ts';
@@ -94,7 +94,10 @@ export async function runCommand(
         background.register(id);
         return report.finish(answers.formatTimedOutWait(id, tab), result);
       case 'session-ended':
-        return report.finish(answers.formatEndedSession(result, tab), result);
+        return report.finish(
+          answers.formatEndedSession(result, tab) + (await meetNewShell(context, tab, place)),
+          result,
+        );
       // The model that would read of the stop has been stopped itself.
       case 'aborted':
       case 'finished':

@@ -248,8 +248,11 @@ export class TabShell {
     return this.#hasSession && !this.#hasPrompted && !this.#tab.screen.signs.hasLineEditor;
   }
 
-  /** Waits for the start files of a new shell, unless they wait for their user. */
+  /** Waits for the start files of a new shell, unless they wait for their user. One may be on its way where the last has ended. */
   async untilStarted(signal?: AbortSignal): Promise<void> {
+    const { record, screen } = this.#tab;
+    const isComing = () => !this.#hasSession && record.runtimeState !== 'exited';
+    await screen.until(() => !isComing(), PROGRAM_LIMIT_MS, signal);
     const limitMs = this.#startedAtMs + STARTING_MS - performance.now();
     await this.#untilOrAsked(() => !this.isStarting, limitMs, signal);
   }

@@ -135,6 +135,17 @@ for (const [program, end] of [
   });
 }
 
+test('a command that ends the shell of its tab tells where the next one runs', async (t) => {
+  const { terminalService, directory } = await openBashTab(t);
+  appendFileSync(join(directory, '.bashrc'), 'cd /usr\n');
+  let dropped = 0;
+  const { context } = createToolContext(terminalService, { dropFurtherCalls: () => dropped++ });
+  const run = (command: string) => runCommand({ tabIdOrName: 'Local', command }, context);
+  assert.match(await run('echo last; exit 3'), /^last$.* new shell.* stands in \/usr, without/ms);
+  assert.equal(dropped, 1, 'further calls of the same answer were meant for the other shell');
+  assert.match(await run('pwd'), /^\/usr$/m);
+});
+
 for (const [end, isWithinShell] of [
   ['breaks', false],
   ['breaks', true],
