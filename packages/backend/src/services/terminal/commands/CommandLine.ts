@@ -12,6 +12,7 @@ import {
 import { areHalfTyped, leaveText, recallCommand } from './begunKeys.ts';
 import { plainText } from './commandOutput.ts';
 import { findPrompt, SHORT_PROMPT_LENGTH } from './findPrompt.ts';
+import { InnerShells } from './InnerShells.ts';
 import { isStatementOpen } from './openStatement.ts';
 import type { ShellState } from './ShellState.ts';
 import { isWhole } from './typedCommand.ts';
@@ -92,6 +93,8 @@ export class CommandLine {
   sentLines = 0;
   /** Whether another shell has read a line since the tab's own has prompted. What is typed ahead goes to that one, too. */
   isReadElsewhere = false;
+  /** The shells that have been reached from that one. */
+  readonly inner: InnerShells;
   #reportedAtMs = 0;
   /** All keys since a shell that reports nothing has begun to read a command, which may have several lines. */
   #command = '';
@@ -106,6 +109,7 @@ export class CommandLine {
     this.#screen = screen;
     this.#shell = shell;
     this.#ring = ring;
+    this.inner = new InnerShells(ring);
   }
 
   /** The text before the cursor, where it looks like the prompt of some shell or device that waits for a line. */
@@ -304,8 +308,9 @@ export class CommandLine {
     if (SENDING_KEY.test(keys) && (this.hasPendingText || /[^\r\n]/.test(keys))) {
       this.sentLines++;
       const { isEditingLine, isAlternate } = this.#screen;
-      if (this.#isBegunAtPrompt || (isEditingLine && !isAlternate)) this.#isReadAtPrompt();
+      if (this.#isBegunAtPrompt || (isEditingLine && !isAlternate)) this.#isReadAtPrompt(this.#typedCommand);
     }
+    this.inner.keysAreTyped(keys);
     if (endsLine) this.#isBegunAtPrompt = false;
     this.isEscaped = (this.isEscaped && !endsLine) || ESCAPE.test(keys.split(LINE_END).at(-1)!);
     this.hasPendingText = !/[\r\n\x03]$/.test(keys);
@@ -313,8 +318,15 @@ export class CommandLine {
     return endsLine;
   }
 
-  #isReadAtPrompt(): void {
-    if (!this.#shell.isPrompting && !this.#shell.holdsLine) this.isReadElsewhere = true;
+  /** What a line that is sent off now says. Of one that was edited or recalled only the screen tells it. */
+  get #typedCommand(): string {
+    return EDITING_KEY.test(this.#command) ? this.begunText : this.#command.replaceAll('\r', '\n').trim();
+  }
+
+  #isReadAtPrompt(line: string): void {
+    const isOwn = this.#shell.isPrompting || this.#shell.holdsLine;
+    if (!isOwn) this.isReadElsewhere = true;
+    this.inner.lineIsRead(line, isOwn ? undefined : this.knownPrompt);
   }
 
   /** Learns the prompt behind which somebody is about to type; answers whether there is one. */
@@ -338,11 +350,12 @@ export class CommandLine {
   promptBegins(): void {
     this.#keysAtPrompt = '';
     this.isReadElsewhere = false;
+    this.inner.begin(this.#shell.promptOffset);
   }
 
   /** The system has typed a whole command. */
-  commandTyped(): void {
-    this.#isReadAtPrompt();
+  commandTyped(command: string): void {
+    this.#isReadAtPrompt(command);
     this.hasPendingText = false;
     this.mayHoldAnswer = false;
     this.isAwaited = false;

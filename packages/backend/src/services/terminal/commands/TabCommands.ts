@@ -149,12 +149,13 @@ export class TabCommands {
       if (token) token.dispatchedAtMs = Date.now();
       const isRequested = token && (await this.#windows.request(command, token));
       if (command.ended.aborted) return;
+      command.place = this.shell.place;
       if (!isRequested) {
         const onNextPrompt = (exitCode?: number) => this.#reportEnd({ exitCode, offset: this.#ring.offset });
         this.shell.type(command, reader, onNextPrompt);
       }
-      // Wherever it leads, the chat has led it there.
-      if (command.chatId) this.chats.learn(command.chatId);
+      // Wherever the tab's own shell leads from there, the chat has led it.
+      if (command.chatId) this.chats.learn(command.chatId, command.isForeign ? command.place : undefined);
       if (token) void this.#follow(command, token);
       else this.#unreportedEnds.watch(command, reader);
     } catch (error) {
@@ -310,12 +311,12 @@ export class TabCommands {
   }
 
   /** Where a command has thrown its chat out of another shell, that knows of the other one alone. */
-  #learnPlace({ chatId, endPlace = this.shell.place, isForeign, task }: TrackedCommand): void {
+  #learnPlace({ chatId, place, endPlace = this.shell.place, isForeign, task }: TrackedCommand): void {
     if (!chatId) return;
     const { session, sentLines } = endPlace;
     // Where that leads may show before the tab's own shell reports its prompt.
     if (isForeign && LEAVING_COMMAND.test(task.command)) this.chats.learn(chatId, { session, sentLines });
-    else if (!isForeign || endPlace.shell !== 'own') this.chats.learn(chatId, endPlace);
+    else if (!isForeign || this.shell.hasStayed(place)) this.chats.learn(chatId, endPlace);
   }
 
   #forgetOldest(latest: TrackedCommand): void {

@@ -1,6 +1,7 @@
 import type { TerminalRecord } from '@tovrel/shared/terminals/terminals.ts';
 import type { RingBufferView } from '../output/ChunkedRingBuffer.ts';
 import type { HeadlessScreen } from '../output/HeadlessScreen.ts';
+import { withoutPrompt } from '../shell/prompts.ts';
 import type { ShellActivity } from '../shellActivity.ts';
 import type { TerminalBackend } from '../TerminalBackend.ts';
 import { typeText } from '../typeText.ts';
@@ -10,6 +11,7 @@ import type { RunCommandOptions } from './commandTasks.ts';
 import { ForeignLine } from './ForeignLine.ts';
 import { type LineReader, whoReadsNext } from './LineReader.ts';
 import { OwnShellLine } from './OwnShellLine.ts';
+import { opensShell } from './opensShell.ts';
 import { PipeLine } from './PipeLine.ts';
 import { ShellState } from './ShellState.ts';
 import { BegunLineStands, RefusedCommand, refuseBusy, type TabLine } from './TabLine.ts';
@@ -149,23 +151,39 @@ export class TabShell {
   /** Where a command would run now. */
   get place(): CommandPlace {
     const { backend, record, state } = this.#tab;
-    const shell = this.#readingShell;
-    const isAtOtherPrompt = typeof shell === 'number' && this.reader !== 'program';
+    const isAtPrompt = this.reader !== 'program';
+    const reading = this.#findReadingShell(isAtPrompt);
+    const isAtOtherPrompt = typeof reading.shell === 'number' && !reading.isAwaited && isAtPrompt;
     return {
       session: this.#sessions,
-      shell,
+      ...reading,
       program: isAtOtherPrompt ? backend.getForegroundCommand?.(record.ptyId)?.join(' ') : undefined,
       directory: state.directory ?? backend.getCwd(record.ptyId),
       sentLines: this.line.sentLines,
     };
   }
 
-  get #readingShell(): CommandPlace['shell'] {
-    const { state, line } = this;
-    if (state.isPrompting || this.#tab.backend.executeCommand) return 'own';
-    if (!this.#hasSession || !state.hasPrompted || state.holdsLine) return undefined;
-    const isRead = line.isReadElsewhere || (!line.isContinued && this.reader !== 'program');
-    return isRead ? state.promptOffset : undefined;
+  #findReadingShell(isAtPrompt: boolean): Pick<CommandPlace, 'shell' | 'isAwaited'> {
+    const { state, line, screen } = this;
+    if (state.isPrompting || this.#tab.backend.executeCommand) return { shell: 'own' };
+    if (!this.#hasSession || !state.hasPrompted) return {};
+    const isShown = isAtPrompt && !state.holdsLine;
+    if (isShown && line.isUntouched && !screen.signs.isOnSentLine)
+      line.inner.promptStands(screen.lineBeforeCursor);
+    const { innermost: shell, isAwaited } = line.inner;
+    if (line.isReadElsewhere || (!line.isContinued && isShown)) return { shell, isAwaited };
+    return isAwaited || (state.isRunning && this.#reachesShell) ? { shell, isAwaited: true } : {};
+  }
+
+  /** Whether the shell of that place still runs, be it behind further ones. */
+  hasStayed(place: CommandPlace | undefined): boolean {
+    return typeof place?.shell !== 'number' || this.line.inner.has(place.shell);
+  }
+
+  /** Whether the tab's own shell runs what leads to another one. */
+  get #reachesShell(): boolean {
+    const { backend, record, screen } = this.#tab;
+    return opensShell(withoutPrompt(screen.signs.runningLine), backend.getForegroundCommand?.(record.ptyId));
   }
 
   async #findReader(signal: AbortSignal): Promise<LineReader> {

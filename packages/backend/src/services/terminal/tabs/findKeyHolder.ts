@@ -21,10 +21,13 @@ export interface KeyHolder {
  */
 export async function findKeyHolder(tab: TerminalTab): Promise<KeyHolder | undefined> {
   const { record, backend, commands, screen } = tab;
-  const { state, reader, isStarting, isWindows } = commands.shell;
+  const { state } = commands.shell;
   if (record.runtimeState !== 'ready' || state.isPrompting) return undefined;
-  const typed = state.isRunning ? screen.signs.runningLine : '';
   const process = (await readActivity(tab))?.program;
+  // It may have ended meanwhile.
+  if (state.isPrompting) return undefined;
+  const { reader, isStarting, isWindows } = commands.shell;
+  const typed = state.isRunning ? screen.signs.runningLine : '';
   const isStartedHere = !typed || isShellName(withoutPrompt(typed).split(' ', 1)[0]!);
   if (process === undefined && isStartedHere) return undefined;
   // A login shell that "su" has started does not tell whose it is; an alias does not tell what it runs.

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { appendFileSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
@@ -115,6 +115,82 @@ test('a command runs where the last one of its chat has ended, or not at all', a
   await ways.exec_command();
   assert.ok(!existsSync(old), 'the user has gone there before they wrote');
 });
+
+const HOST_OPTIONS = '-o StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null';
+
+/** Two machines, and what somebody does in a tab to come to them. */
+async function openWays(t: TestContext, prompts = ['jump$ ', 'db$ ']) {
+  const { terminalService, tab, directory } = await openBashTab(t);
+  const { context, records } = createToolContext(terminalService);
+  const servers = await Promise.all(
+    prompts.map(async (prompt) => {
+      const server = await startSshServer();
+      t.after(() => server.close());
+      appendFileSync(
+        join(server.homeOf('alice'), '.bashrc'),
+        `PS1='${prompt}'; echo "port ${server.port}"\n`,
+      );
+      return server;
+    }),
+  );
+  const logins = servers.map(
+    ({ host, port, keyPath }) => `ssh ${HOST_OPTIONS} -p ${port} -i ${keyPath} alice@${host}`,
+  );
+  const homes = servers.map((server) => server.homeOf('alice'));
+  const type = (line: string) => terminalService.write(tab.id, `${line}\r`);
+  const logIn = async (index: number) => {
+    type(`clear; ${logins[index]}`);
+    const shown = new RegExp(`^port ${servers[index]!.port}\\n.*\\$$`, 'm');
+    await until(() => shown.test(terminalService.getRecentOutput(tab.id).trimEnd()));
+  };
+  const run = (command: string) => runCommand({ tabIdOrName: 'Local', command }, context);
+  const write = () => terminalService.userWritesToChat(context.sessionId);
+  return { terminalService, tab, records, servers, logins, homes, directory, type, logIn, run, write };
+}
+
+for (const isBehindOther of [false, true]) {
+  for (const isReached of [true, false]) {
+    const place = isBehindOther ? 'behind another one' : 'from here';
+    const end = isReached ? 'runs there' : 'does not run where its login fails';
+    test(`a command that waits for a machine ${end}, ${place}`, async (t) => {
+      const { records, logins, homes, directory, type, logIn, run, write } = await openWays(t);
+      if (isBehindOther) await logIn(0);
+      const go = join(directory, 'go');
+      const way = isReached ? `exec ${logins[1]!.replace('ssh', 'ssh -W %h:%p')}` : 'exit 1';
+      type(`clear; ${logins[1]} -o ProxyCommand='sh -c "until [ -e ${go} ]; do sleep 0.05; done; ${way}"'`);
+      write();
+      const answer = run('touch ran');
+      await records.until(({ events }) => events.some(({ type }) => type === 'command_started'));
+      writeFileSync(go, '');
+      assert.match(await answer, isReached ? /finished/ : /a connection has ended.* Nothing was run/);
+      const ranAt = [directory, ...homes].filter((home) => existsSync(join(home, 'ran')));
+      assert.deepEqual(ranAt, isReached ? [homes[1]] : []);
+      if (isReached) return;
+      assert.match(await run('pwd'), new RegExp(`^${isBehindOther ? homes[0] : directory}$`, 'm'));
+    });
+  }
+}
+
+for (const [end, prompts] of [
+  ['breaks', ['same$ ', 'same$ ']],
+  ['exit 3', ['jump$ ', 'db$ ']],
+  ['its user leaves', ['web01$ ', 'web02$ ']],
+] as const) {
+  test(`a command meant for a machine behind another one does not run on that: ${end}`, async (t) => {
+    const { terminalService, tab, servers, homes, type, logIn, run, write } = await openWays(t, [...prompts]);
+    await logIn(0);
+    await logIn(1);
+    write();
+    assert.match(await run('pwd'), new RegExp(`^${homes[1]}$`, 'm'));
+    if (end === 'breaks') await servers[1]!.crash();
+    else if (end === 'exit 3') await run(end);
+    else type('exit');
+    await until(() => /closed\.\s+\S+\$$/.test(terminalService.getRecentOutput(tab.id).trimEnd()));
+    assert.match(await run('touch ran'), /a connection has ended.* Nothing was run/);
+    assert.match(await run('pwd'), new RegExp(`^${homes[0]}$`, 'm'));
+    assert.ok(!existsSync(join(homes[0]!, 'ran')));
+  });
+}
 
 for (const [program, end] of [
   ['sqlite3', '.q'],
