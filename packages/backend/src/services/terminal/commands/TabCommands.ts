@@ -425,7 +425,7 @@ function outcomeOf({ status, exitCode }: TerminalCommandTask): WaitOutcome {
 }
 
 function resultOf(task: TerminalCommandTask): TerminalCommandResult {
-  const { id, status, output, exitCode, captureStatus } = task;
+  const { id, status, output, exitCode, captureStatus, isInOwnShell } = task;
   const sessionEnded = status === 'aborted' && exitCode === -1;
   const unseen = sessionEnded ? 'session-ended' : exitCode === undefined && 'unreported';
   return {
@@ -435,5 +435,6 @@ function resultOf(task: TerminalCommandTask): TerminalCommandResult {
     ...(unseen && { unseen }),
     history_command_match_id: id,
     ...(captureStatus && { captureStatus }),
+    ...(isInOwnShell && { isInOwnShell }),
   };
 }

@@ -126,6 +126,7 @@ export class TrackedCommand {
     this.#reader = reader;
     this.#isAccepted = reader === 'plain reader';
     this.#streamStart = this.#ring.offset;
+    this.task.isInOwnShell = reader === 'own shell';
     this.task.wireCommand = wireCommand;
     this.task.startAbsLine = capture.startLine;
     this.task.startOffset = this.#ring.offset;

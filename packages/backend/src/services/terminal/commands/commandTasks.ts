@@ -22,6 +22,8 @@ export interface TerminalCommandTask {
   /** The emulator's absolute cursor line when the task started. */
   startAbsLine?: number;
   lastOutputAtMs?: number;
+  /** Whether the tab's own shell has read it, whatever had the keys when it was called for. */
+  isInOwnShell?: boolean;
   capturedOutput?: string;
   displayMode?: 'synthetic-transcript';
   suppressFinishCallback?: boolean;
@@ -47,6 +49,7 @@ export interface TerminalCommandResult {
   stdoutDelta: string;
   /** The command's own exit code, or -1 timed out or failed, -2 aborted, -3 wait skipped. */
   exitCode: number;
+  isInOwnShell?: boolean;
   /** Set when the command's own exit code is not known. */
   unseen?: UnseenEnd;
   history_command_match_id: string;

@@ -63,10 +63,11 @@ export class CommandReport {
   /** Answers the tool's answer: the output, behind what there is to note. The chat view has the output alone. */
   finish(
     output: string,
-    end: Pick<TerminalCommandResult, 'exitCode' | 'unseen'>,
+    end: Pick<TerminalCommandResult, 'exitCode' | 'unseen' | 'isInOwnShell'>,
     movedToBackground = false,
   ): string {
-    return this.note() + this.#end(output, end, movedToBackground);
+    const note = end.isInOwnShell ? '' : this.note();
+    return note + this.#end(output, end, movedToBackground);
   }
 
   /** Shows a command that was never typed as a failed one. */

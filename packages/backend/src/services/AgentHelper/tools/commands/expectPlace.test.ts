@@ -192,6 +192,17 @@ for (const [end, prompts] of [
   });
 }
 
+test('a command that has waited for a program is not said to have run in that', async (t) => {
+  const { terminalService, tab } = await openBashTab(t);
+  const { context, records } = createToolContext(terminalService);
+  terminalService.write(tab.id, 'head -n 1\r');
+  await until(async () => (await terminalService.getKeyHolder(tab.id))?.program === 'head');
+  const answer = runCommand({ tabIdOrName: 'Local', command: 'echo here' }, context);
+  await records.until(({ events }) => events.some(({ type }) => type === 'command_started'));
+  terminalService.write(tab.id, '\r');
+  assert.match(await answer, /^The command has finished.*^here$/ms);
+});
+
 for (const [program, end] of [
   ['sqlite3', '.q'],
   [`bash -c "read -erp 'app=# '"`, '\\q'],
