@@ -5,6 +5,7 @@ import { cmdletOf } from '../command-lines/windows/windowsNames.ts';
 const SENDS = new Map([
   [
     'curl',
+    // The letters that come first take no value, so that others may follow them in one word.
     / (-[\d#BGIJLMNORSVZafgijklnpqsv]*([dFKT]|X(?! *GET\b))|--(config|data|form|json|request(?![ =]GET\b)|upload)|(?!https?:)\w+:\/\/)/,
   ],
   ['wget', / (-e|--(body|config|execute|method(?![ =]GET\b)|post))/],
