@@ -41,7 +41,7 @@ export const filesystemMethods = {
   ]),
   'filesystem:writeTextFile': filesystem(
     'writeTextFile',
-    (params) => [terminalId(params), filePath(params), readStringParam(params, 'content')],
+    (params) => [terminalId(params), filePath(params), readContent(params, 'content')],
     { answer: ok },
   ),
   'filesystem:writeFileBase64': filesystem(
@@ -49,8 +49,7 @@ export const filesystemMethods = {
     (params) => [
       terminalId(params),
       filePath(params),
-      // Nothing at all empties the file.
-      params.contentBase64 === '' ? '' : readStringParam(params, 'contentBase64'),
+      readContent(params, 'contentBase64'),
       readByteLimit(params),
     ],
     { answer: ok },
@@ -119,6 +118,11 @@ export const filesystemMethods = {
     readSaveImageAttachmentPayload(payload),
   ]),
 };
+
+/** Nothing at all empties the file. */
+function readContent(params: RequestParameters, name: string): string {
+  return params[name] === '' ? '' : readStringParam(params, name);
+}
 
 /** Null asks for the tab's own directory, as no path does. */
 function readDirPath({ dirPath }: RequestParameters): string | undefined {

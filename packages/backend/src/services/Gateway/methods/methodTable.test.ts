@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import {
@@ -148,7 +148,7 @@ test('parameters of tabs and files are read in their order and within their boun
     ],
     [
       'filesystem:writeTextFile',
-      { terminalId: 't', filePath: 'f', content: '' },
+      { terminalId: 't', filePath: 'f', content: null },
       'Missing or invalid parameter: content',
     ],
     [
@@ -249,8 +249,14 @@ test('a client opens tabs, types into them, reads on from an offset, and moves f
     filePath,
   });
   assert.equal(Buffer.from(read.contentBase64, 'base64').toString(), 'zwölf');
-  await client.call('filesystem:writeFileBase64', { terminalId, filePath, contentBase64: '' });
-  assert.equal(readFileSync(filePath, 'utf8'), '');
+  for (const [method, content] of [
+    ['filesystem:writeFileBase64', { contentBase64: '' }],
+    ['filesystem:writeTextFile', { content: '' }],
+  ] as const) {
+    await client.call(method, { terminalId, filePath, ...content });
+    assert.equal(readFileSync(filePath, 'utf8'), '', method);
+    writeFileSync(filePath, 'elf');
+  }
   const listing = await client.call<{ entries: { name: string }[] }>('filesystem:list', {
     terminalId,
     dirPath: directory,
