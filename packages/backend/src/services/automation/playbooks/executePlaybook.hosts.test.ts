@@ -226,6 +226,9 @@ for (const shell of ['local', '/bin/bash', '/usr/bin/zsh', '/bin/dash']) {
       ['exit 3', undefined, 'build'],
       ['set -e; false', undefined, 'build'],
       ['(cd /; exit 1); trap "echo bye" EXIT; exit 3', undefined, 'build'],
+      ...(shell === '/bin/dash'
+        ? []
+        : [['set -e; trap "echo bye" EXIT; false', undefined, 'build'] as const]),
       [shell === 'local' ? 'kill -9 $$' : 'kill -9 $PPID; sleep 60', unknown, 'app/build build'],
     ] as const) {
       const make = step(`cd app; mkdir build; ${end}`, { undo: 'rm -r build' });

@@ -29,11 +29,13 @@ const SETUP_SECONDS = 10;
 /**
  * At "exit" a login shell still reads a file, which on Debian ends in a command that fails for all but root: after "set -e"
  * that would take the place of the script's own code. Other shells than bash know no function of that name. Whichever way a
- * shell ends, it tells its directory; bash and zsh do so also where the script has an EXIT trap of its own.
+ * shell ends, it tells its directory; bash and zsh do so also where the script has an EXIT trap of its own, but not a bash
+ * that "set -e" ends within a function.
  */
 const END_AS_SAID =
   `[ ! "$BASH_VERSION" ] || eval 'exit() { set -- "\${1-$?}"; set +e; ((BASH_SUBSHELL)) || ${REPORT_END}; builtin exit "$1"; }'; ` +
-  `zshexit() { [ "$ZSH_SUBSHELL" != 0 ] || ${REPORT_END}; }; trap '${REPORT_END}' EXIT`;
+  `zshexit() { [ "$ZSH_SUBSHELL" != 0 ] || ${REPORT_END}; }; trap '${REPORT_END}' EXIT; ` +
+  `[ ! "$BASH_VERSION$ZSH_VERSION" ] || trap 'case $-$BASH_SUBSHELL$ZSH_SUBSHELL in *e*0) ${REPORT_END};; esac' ERR`;
 /**
  * The history is for what people type, and a task that runs often would leave room for nothing else. Without a name bash
  * writes another file, and zsh fails with an empty one. Where an administrator has locked the name, this ends the line.
