@@ -1,5 +1,6 @@
 # The busiest processes and the largest, half each, as `ps` would list them, and then the processor time of all others: what
 # the next sample has to subtract. It is given what the sample before has left, its own entry in /proc and those of all.
+# The shell gets it between single quotes, so that only comments of whole lines may hold one.
 
 !now && $2 !~ /^[(]/ {
   if (NF == 1) then = $1
