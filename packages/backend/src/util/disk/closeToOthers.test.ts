@@ -28,10 +28,11 @@ test('a directory that was made for the program loses its readers, but not its g
   }
 });
 
-test('nobody else reads a database or a new file, wherever it lies', {
+test('nobody else reads a database or a new file, also in an open directory', {
   skip: process.platform === 'win32' && 'Windows has no such rights.',
 }, (t) => {
   const directory = temporaryDirectory(t);
+  chmodSync(directory, 0o755);
   const path = join(directory, 'chats.sqlite');
   const open = () => {
     const database = openSqliteDatabase(path);
@@ -50,4 +51,19 @@ test('nobody else reads a database or a new file, wherever it lies', {
   assert.deepEqual([rightsOf(path), readers()], ['640', []]);
   first.close();
   second.close();
+});
+
+test('a group that a directory lets in goes on reading what is in it', {
+  skip: process.platform === 'win32' && 'Windows has no such rights.',
+}, (t) => {
+  const directory = temporaryDirectory(t);
+  chmodSync(directory, 0o750);
+  const old = join(directory, 'old.sqlite');
+  writeFileSync(old, '');
+  const made = ['new.sqlite', 'settings.json'].map((name) => join(directory, name));
+  openSqliteDatabase(old).close();
+  openSqliteDatabase(made[0]!).close();
+  replaceFileSync(made[1]!, '{}');
+  const usual = 0o666 & ~process.umask();
+  for (const path of [old, ...made]) assert.equal(rightsOf(path), usual.toString(8), path);
 });

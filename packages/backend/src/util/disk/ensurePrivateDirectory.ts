@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { closeToOthers } from './closeToOthers.ts';
+import { takeFromOthers } from './closeToOthers.ts';
 
 /**
  * Makes a directory for its owner alone; new ones around it are as usual. One that was made for it, as service managers and
@@ -9,5 +9,5 @@ import { closeToOthers } from './closeToOthers.ts';
 export function ensurePrivateDirectory(path: string): void {
   mkdirSync(dirname(path), { recursive: true });
   mkdirSync(path, { recursive: true, mode: 0o700 });
-  if (readdirSync(path).length === 0) closeToOthers(path);
+  if (readdirSync(path).length === 0) takeFromOthers(path);
 }

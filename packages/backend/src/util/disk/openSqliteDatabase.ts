@@ -3,7 +3,7 @@ import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
-import { CLOSED_TO_OTHERS, closeToOthers } from './closeToOthers.ts';
+import { closeToOthers, modeOfNewFile } from './closeToOthers.ts';
 
 /** How long a statement waits for another process that is writing the same file. */
 const BUSY_TIMEOUT_MS = 5000;
@@ -92,7 +92,7 @@ export class SqliteDatabase {
 export function openSqliteDatabase(filePath: string, options: { readonly?: boolean } = {}): SqliteDatabase {
   if (!options.readonly && filePath !== ':memory:') {
     mkdirSync(dirname(filePath), { recursive: true });
-    if (!existsSync(filePath)) writeFileSync(filePath, '', { flag: 'a', mode: CLOSED_TO_OTHERS });
+    if (!existsSync(filePath)) writeFileSync(filePath, '', { flag: 'a', mode: modeOfNewFile(filePath) });
     // SQLite gives new ones beside it the same rights.
     for (const end of ['', '-wal', '-shm']) closeToOthers(filePath + end);
   }

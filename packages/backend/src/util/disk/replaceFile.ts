@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, realpathSync, rmSync, statSync, writeFileSync } f
 import { writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { logger } from '@tovrel/shared/util/logger.ts';
-import { CLOSED_TO_OTHERS } from './closeToOthers.ts';
+import { modeOfNewFile } from './closeToOthers.ts';
 import { renameOverSync } from './renameOver.ts';
 import { syncDirectory, syncDirectorySync } from './syncDirectory.ts';
 
@@ -46,7 +46,7 @@ export function replaceFileSync(path: string, text: string, options: ReplaceFile
   if (follower) Object.assign(follower, { text: undefined, isOvertaken: true });
   const draft = draftOf(path, options, `${process.pid}-${Date.now()}`);
   try {
-    writeFileSync(draft.path, text, { flush: true, mode: draft.mode ?? CLOSED_TO_OTHERS });
+    writeFileSync(draft.path, text, { flush: true, mode: draft.mode ?? modeOfNewFile(draft.path) });
     putInPlace(draft);
   } catch (error) {
     rmSync(draft.path, { force: true });
@@ -90,7 +90,7 @@ async function writeLatest(path: string, follower: Follower): Promise<void> {
   follower.isOvertaken = false;
   const draft = draftOf(path, options, FOLLOWER_DRAFT);
   try {
-    await writeFile(draft.path, text!, { flush: true, mode: draft.mode ?? CLOSED_TO_OTHERS });
+    await writeFile(draft.path, text!, { flush: true, mode: draft.mode ?? modeOfNewFile(draft.path) });
     if (!follower.isOvertaken) putInPlace(draft);
   } finally {
     rmSync(draft.path, { force: true });
