@@ -110,6 +110,7 @@ test('paths that come back are checked before anything is read or deleted', (t) 
   assert.equal(service.readManagedMarkdownSync(path, 'chat-1'), CHAT.markdown);
   for (const id of ['chat-2', 'chat-1']) service.rewriteExports((text) => text.replace('Disk', id), id);
   assert.equal(service.readManagedMarkdownSync(path), '# chat-1 alarm');
+  const ungrouped = new PassChatTempExportService({ baseDir, maxFiles: null }).exportMarkdownSync(CHAT);
   service.deleteExportsForSession('chat-1');
-  assert.ok(!existsSync(path) && existsSync(nested));
+  assert.deepEqual([path, ungrouped, nested].map(existsSync), [false, false, true]);
 });

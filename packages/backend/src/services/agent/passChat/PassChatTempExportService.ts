@@ -114,7 +114,12 @@ export class PassChatTempExportService {
   deleteExportsForSession(sessionId: string): void {
     if (!this.#groupBySession) return;
     this.#claimDirectory();
-    for (const path of this.#listExports(prefixOfSession(sessionId))) removeQuietly(path);
+    const exports = this.#listExports(PREFIX).filter((path) => {
+      const name = basename(path);
+      // An earlier version has not said whose they are.
+      return name.startsWith(prefixOfSession(sessionId)) || MANAGED_NAME.test(name);
+    });
+    for (const path of exports) removeQuietly(path);
   }
 
   /** Passes the exports of all sessions through `change`, or those of one. */
