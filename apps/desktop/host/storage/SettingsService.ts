@@ -1,5 +1,5 @@
 import { SecretProtector } from '@tovrel/backend/services/security/SecretProtector.ts';
-import { type SettingsStorage, SettingsStore } from '@tovrel/backend/services/settings/SettingsStore.ts';
+import { SettingsStore } from '@tovrel/backend/services/settings/SettingsStore.ts';
 import { applyZavioApiKey } from '@tovrel/backend/services/settings/zavioKeys.ts';
 import type { SettingsPatch } from '@tovrel/shared/settings/settings.ts';
 import { logger } from '@tovrel/shared/util/logger.ts';
@@ -12,13 +12,22 @@ export const BACKEND_SETTINGS_STORE_NAME = 'korvash-backend-settings';
 
 /** The desktop's settings. A change that cannot be written does not count: the window that asked takes it back too. */
 export class SettingsService extends SettingsStore {
-  readonly #file: DesktopSettingsFile;
+  readonly #file: JsonStoreFile;
   /** What a patch leaves to be done, by the block that asks for it. */
   readonly #handOffs = new WeakMap<object, Promise<void>>();
 
   constructor(userDataDir: string) {
-    const file = new DesktopSettingsFile(userDataDir);
-    super(file, new SecretProtector(userDataDir));
+    const file = new JsonStoreFile(userDataDir, BACKEND_SETTINGS_STORE_NAME);
+    const storage = {
+      read() {
+        const document = file.read();
+        return document && JSON.stringify(document, null, 2);
+      },
+      write: (text: string) => file.writeText(text),
+      // The start-up's repair has set aside what can be; what is still there is left alone, and never written over.
+      setAside() {},
+    };
+    super(storage, new SecretProtector(userDataDir));
     this.#file = file;
   }
 
@@ -27,9 +36,11 @@ export class SettingsService extends SettingsStore {
    * divider writes again, holds nobody up.
    */
   override setSettings(patch: SettingsPatch): void {
-    if (patch.layout && Object.keys(patch).length === 1) {
-      const written = this.#file.withoutWaiting(() => super.setSettings(patch));
-      this.#handOn(patch.layout, 'Writing the layout', written);
+    const { layout } = patch;
+    if (layout && Object.keys(patch).length === 1) {
+      super.setSettings(patch, (text) =>
+        this.#handOn(layout, 'Writing the layout', this.#file.writeTextSoon(text)),
+      );
       return;
     }
     super.setSettings(patch);
@@ -52,39 +63,5 @@ export class SettingsService extends SettingsStore {
     const { binaryPath, keyLabel } = this.getSettings().zavio;
     const { ok, error } = await applyZavioApiKey(apiKey, binaryPath, keyLabel);
     if (!ok) throw new Error(`The Zavio key was not added: ${error}`);
-  }
-}
-
-class DesktopSettingsFile implements SettingsStorage {
-  readonly #file: JsonStoreFile;
-  #waits = true;
-  #written = Promise.resolve();
-
-  constructor(userDataDir: string) {
-    this.#file = new JsonStoreFile(userDataDir, BACKEND_SETTINGS_STORE_NAME);
-  }
-
-  read(): string | undefined {
-    const document = this.#file.read();
-    return document && JSON.stringify(document, null, 2);
-  }
-
-  write(text: string): void {
-    if (this.#waits) this.#file.writeText(text);
-    else this.#written = this.#file.writeTextSoon(text);
-  }
-
-  /** The start-up's repair has set aside what can be; what is still there is left alone, and never written over. */
-  setAside(): void {}
-
-  /** Resolves when what `change` writes is on the disk. */
-  withoutWaiting(change: () => void): Promise<void> {
-    this.#waits = false;
-    try {
-      change();
-    } finally {
-      this.#waits = true;
-    }
-    return this.#written;
   }
 }

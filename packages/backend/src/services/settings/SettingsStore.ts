@@ -60,12 +60,12 @@ export class SettingsStore {
   }
 
   /** Fails when the document cannot be written; the change does not count then. */
-  setSettings(patch: SettingsPatch): void {
+  setSettings(patch: SettingsPatch, write = (text: string) => this.#storage.write(text)): void {
     // Part of a settings file, such as another machine's catalogue, holds its secrets in their stored form.
     const readable = new SecretMembers(this.#protector, SETTINGS_SECRETS).reveal(patch);
     const changed = this.#normalize(applyPatch(this.#held, readable));
     this.#willChange.notify(changed);
-    this.#storage.write(this.#serialize(changed, this.#secrets));
+    write(this.#serialize(changed, this.#secrets));
     this.#held = changed;
     this.#didChange.notify(this.#held);
   }
