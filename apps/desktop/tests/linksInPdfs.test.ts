@@ -68,9 +68,24 @@ test("a PDF leads to the user's own browser, and neither its links nor the keys 
   assert.deepEqual(visits, []);
   assert.deepEqual(desktop.pages, [main, detached]);
 
+  // A key is the browser's own where no guard has come yet, as none ever does here.
+  await main.bringToFront();
+  await main.evaluate(async () => {
+    const frame = Object.assign(document.createElement('iframe'), { id: 'unguarded', srcdoc: 'Loading' });
+    frame.sandbox.value = '';
+    document.body.append(frame);
+    await new Promise((resolve) => frame.addEventListener('load', resolve));
+    frame.focus();
+    addEventListener('beforeunload', () => frame.remove(), { once: true });
+    document.documentElement.dataset.isFirst = '';
+  });
+  await display.xdotool('key', 'F5');
+  await main.waitForFunction(() => !document.querySelector('#unguarded'));
+
   // A load that came to nothing is over: closing is asked about again.
   await main.evaluate((id) => korvash.terminal.write(id, 'sleep 888\r'), terminalId);
   await main.waitForFunction(() => korvash.terminal.listRunningCommands().then(({ length }) => length > 0));
+  assert.ok(await main.locator('html[data-is-first]').isVisible());
   await main.bringToFront();
   await display.xdotool('key', 'alt+F4');
   const question = main.getByRole('alertdialog', { name: 'Close Window' });

@@ -226,27 +226,28 @@ export class ChromiumWindow implements ShellWindow {
   async #keepPage(): Promise<void> {
     const listen = <Params>(event: string, listener: (params: Params) => void) =>
       this.#subscriptions.defer(this.#pipe.on(event, listener, this.#sessionId));
+    const isOurs = (url: string) => url.startsWith(`${PAGE_ORIGIN}/`);
     // The page is asked alike whether it is to be closed or to be left, but before that the browser tells of a load.
-    let isLoading = false;
-    for (const [event, isStart] of [
-      ['Page.frameStartedLoading', true],
-      ['Page.frameStoppedLoading', false],
-    ] as const) {
-      listen(event, ({ frameId }: { frameId: string }) => {
-        if (frameId === this.targetId) isLoading = isStart;
-      });
-    }
+    let destination: string | undefined;
+    listen('Page.frameStartedNavigating', ({ frameId, url }: { frameId: string; url: string }) => {
+      if (frameId === this.targetId) destination = url;
+    });
+    listen('Page.frameStoppedLoading', ({ frameId }: { frameId: string }) => {
+      if (frameId === this.targetId) destination = undefined;
+    });
     listen('Page.javascriptDialogOpening', ({ type }: { type: string }) => {
       if (type !== 'beforeunload') return;
-      const answer = this.#call('Page.handleJavaScriptDialog', { accept: isLoading });
+      // Always: a load that may go on also lets the window close, if its user has asked for that meanwhile.
+      const answer = this.#call('Page.handleJavaScriptDialog', { accept: false });
       log.inBackground('Answering for a page', answer);
       // The browser's question could not name what is at stake.
-      if (!isLoading) this.page.send('windowing:closeAsked', undefined);
+      if (destination === undefined) this.page.send('windowing:closeAsked', undefined);
+      else if (!isOurs(destination)) this.linkFollowed.notify(destination);
       // Each load asks once: the user may close the window while one comes to nothing.
-      isLoading = false;
+      destination = undefined;
     });
     listen('Fetch.requestPaused', ({ requestId, frameId, request: { url } }: PausedRequest) => {
-      const isOwn = frameId !== this.targetId || url.startsWith(`${PAGE_ORIGIN}/`);
+      const isOwn = frameId !== this.targetId || isOurs(url);
       const answer = isOwn
         ? this.#call('Fetch.continueRequest', { requestId })
         : this.#call('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
