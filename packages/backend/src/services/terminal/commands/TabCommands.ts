@@ -239,6 +239,9 @@ export class TabCommands {
         this.shell.line.commandBegins();
         command?.lineRuns(report.lines, offset);
         return;
+      case 'end':
+        command?.outputEnds(report, offset);
+        return;
       case 'precmd': {
         state.prompts(report, offset);
         this.shell.line.promptBegins();

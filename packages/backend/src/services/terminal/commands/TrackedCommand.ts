@@ -64,6 +64,8 @@ export class TrackedCommand {
   #endsInPrompt = false;
   /** Whether the prompt cannot be told from an output that may stand before it. */
   #mayMissLine = false;
+  /** Where the output ends, if the shell tells that before it prompts. */
+  #streamEnd: number | undefined;
   /** What the tab has received while it showed a transcript in its place. */
   #hiddenOutput = '';
 
@@ -93,7 +95,7 @@ export class TrackedCommand {
   #readKept(): string {
     if (!this.isTyped) return '';
     const text = this.#ring.contentFrom(this.#streamStart);
-    const after = this.#ring.offset - (this.reportedEnd?.offset ?? this.#ring.offset);
+    const after = this.#ring.offset - (this.#streamEnd ?? this.reportedEnd?.offset ?? this.#ring.offset);
     return after > 0 ? text.slice(0, -after) : text;
   }
 
@@ -173,6 +175,10 @@ export class TrackedCommand {
     this.#isAccepted = true;
     this.#streamStart = offset;
     this.#runsSinceMs = performance.now();
+  }
+
+  outputEnds(report: ShellReport, offset: number): void {
+    if (this.exitCodeIn(report) !== 'none') this.#streamEnd = offset;
   }
 
   /** How long the tab's own shell has been running it; negative before that. */

@@ -73,7 +73,7 @@ export class LineSigns {
       if (shell !== this.ownShell) return true;
       if (event === 'line') this.#capture?.lineBegins(lines);
       else if (event === 'preexec') this.#commandBegins(lines);
-      else if (event === 'precmd') this.#promptReported(lines);
+      else if (event === 'end' || event === 'precmd') this.#promptReported(lines);
       return true;
     });
     terminal.parser.registerOscHandler(133, (mark) => {

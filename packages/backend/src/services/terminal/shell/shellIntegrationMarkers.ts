@@ -18,10 +18,10 @@ export type ShellLanguage = 'sh' | 'fish' | 'powershell';
 /** What a shell says of itself in one marker. */
 export interface ShellReport {
   /**
-   * It has answered a line key, begins to run a line or is about to prompt. PowerShell also tells when it reads keys, and a
-   * part of the directories that belong to its next prompt.
+   * It has answered a line key, begins to run a line or is about to prompt. fish also tells where the output of a line ends,
+   * and PowerShell when it reads keys, and a part of the directories that belong to its next prompt.
    */
-  event: 'line' | 'preexec' | 'precmd' | 'edit' | 'path';
+  event: 'line' | 'preexec' | 'end' | 'precmd' | 'edit' | 'path';
   /** The number of the shell that reports; unknown of one that has none. */
   shell?: number;
   /** How many lines it has run, this one included; unknown of a shell that does not count them. */
@@ -53,7 +53,7 @@ export function findMarkerEnd(text: string, start: number): number {
 
 /** Reads a marker up to its end; nothing when it is none. */
 export function parseShellReport(marker: string): ShellReport | undefined {
-  const event = /korvash_(line|preexec|precmd|edit|path)\b/.exec(marker)?.[1] as
+  const event = /korvash_(line|preexec|end|precmd|edit|path)\b/.exec(marker)?.[1] as
     | ShellReport['event']
     | undefined;
   const field = (pattern: RegExp) => {

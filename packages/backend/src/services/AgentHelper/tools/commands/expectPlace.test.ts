@@ -5,8 +5,9 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { createToolContext, openBashTab } from '@tovrel/testing/agentTools.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
+import { lacks } from '@tovrel/testing/lacks.ts';
 import { startSshServer } from '@tovrel/testing/network/sshServer.ts';
-import { until } from '@tovrel/testing/openShellTab.ts';
+import { openShellTab, until } from '@tovrel/testing/openShellTab.ts';
 import { runFleetCommand } from '../fleetTools.ts';
 import { runCommand, writeStdin } from '../terminalTools.ts';
 
@@ -222,16 +223,22 @@ for (const [program, end] of [
   });
 }
 
-test('a command that ends the shell of its tab tells where the next one runs', async (t) => {
-  const { terminalService, directory } = await openBashTab(t);
-  appendFileSync(join(directory, '.bashrc'), 'cd /usr\n');
-  let dropped = 0;
-  const { context } = createToolContext(terminalService, { dropFurtherCalls: () => dropped++ });
-  const run = (command: string) => runCommand({ tabIdOrName: 'Local', command }, context);
-  assert.match(await run('echo last; exit 3'), /^last$.* new shell.* stands in \/usr, without/ms);
-  assert.equal(dropped, 1, 'further calls of the same answer were meant for the other shell');
-  assert.match(await run('pwd'), /^\/usr$/m);
-});
+for (const shell of ['bash', 'fish', 'fish4']) {
+  test(`a command that ends the ${shell} of its tab tells where the next one runs`, {
+    skip: lacks(shell),
+  }, async (t) => {
+    const { service, home } = await openShellTab(t, { shell, startFiles: { '.bashrc': 'cd /usr' } });
+    const directory = shell === 'bash' ? '/usr' : home;
+    let dropped = 0;
+    const { context } = createToolContext(service, { dropFurtherCalls: () => dropped++ });
+    const run = (command: string) => runCommand({ tabIdOrName: 'tab', command }, context);
+    const answer = await run('echo last; exit 3');
+    assert.match(answer, /^last$.* new shell/ms);
+    assert.ok(answer.includes(`stands in ${directory}, without`), answer);
+    assert.equal(dropped, 1, 'further calls of the same answer were meant for the other shell');
+    assert.match(await run('pwd'), new RegExp(`^${directory}$`, 'm'));
+  });
+}
 
 for (const [end, isWithinShell] of [
   ['breaks', false],

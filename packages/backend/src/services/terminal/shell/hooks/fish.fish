@@ -7,17 +7,13 @@ function __korvash_preexec --on-event fish_preexec
   printf "\e]1337;korvash_preexec;s=%s;n=%s\a" $__korvash_shell $__korvash_lines
 end
 
-# Right behind a command, since fish marks a missing line end before it prompts.
+# Right behind a command, since fish marks a missing line end before it prompts. Behind "exit" no prompt follows.
 function __korvash_postexec --on-event fish_postexec
-  __korvash_report $status
-  set -g __korvash_reported
+  printf "\e]1337;korvash_end;s=%s;n=%s\a" $__korvash_shell $__korvash_lines
 end
 
-# Lines that run nothing have a prompt, too.
 function __korvash_precmd --on-event fish_prompt
-  set -l code $status
-  set -q __korvash_reported; or __korvash_report $code
-  set -e __korvash_reported
+  __korvash_report $status
 end
 
 function __korvash_report
