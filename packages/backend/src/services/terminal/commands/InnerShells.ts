@@ -4,7 +4,8 @@ import { opensShell } from './opensShell.ts';
 
 /** A line editor asks for a line with the first letter, and has taken it with the second one. */
 const LINE_EDITOR = /\x1b\[\?2004([hl])/g;
-const LINE_EDITOR_LENGTH = 8;
+const [LINE_AWAITED, LINE_TAKEN] = ['\x1b[?2004h', '\x1b[?2004l'];
+const LINE_EDITOR_LENGTH = LINE_AWAITED.length;
 /** Each of these may have a line editor ask anew without taking a line, as Enter does on an empty one of fish. */
 const CONTROL_KEY = /[\x00-\x1f]/g;
 const MAX_KEYS = 100;
@@ -28,8 +29,8 @@ export class InnerShells {
   /** The one to which the tab's own shell has led. */
   #outermost = 0;
   #shells: InnerShell[] = [];
-  /** Whether the innermost one has yet to ask for a line. */
-  isAwaited = false;
+  /** Where the line stood that leads to the innermost one, until its prompt is seen. */
+  #awaitedFrom: number | undefined;
   #isLineAwaited = false;
   #readTo = 0;
   /** Where the output stood at each of the latest control keys. */
@@ -43,7 +44,7 @@ export class InnerShells {
   begin(promptOffset: number): void {
     this.#outermost = promptOffset;
     this.#shells = [];
-    this.isAwaited = false;
+    this.#awaitedFrom = undefined;
     this.#isLineAwaited = false;
     this.#readTo = promptOffset;
     this.#keysAt = [];
@@ -52,6 +53,21 @@ export class InnerShells {
   keysAreTyped(keys: string): void {
     const typed = (keys.match(CONTROL_KEY) ?? []).map(() => this.#ring.offset);
     this.#keysAt = [...this.#keysAt, ...typed].slice(-MAX_KEYS);
+  }
+
+  /** Whether the innermost one has yet to ask for a line. */
+  get isAwaited(): boolean {
+    return this.#awaitedFrom !== undefined && !this.isReached(this.#awaitedFrom);
+  }
+
+  /**
+   * Whether a line editor has asked for a line since the one before has taken one, which stands there: what that leads to has
+   * been reached, and may be about to end.
+   */
+  isReached(lineOffset = this.#outermost): boolean {
+    const text = this.#ring.contentFrom(lineOffset);
+    const taken = text.indexOf(LINE_TAKEN);
+    return taken >= 0 && text.includes(LINE_AWAITED, taken);
   }
 
   get innermost(): number {
@@ -66,7 +82,7 @@ export class InnerShells {
   promptStands(prompt: string): void {
     const brokenAt = this.#findBrokenOff();
     const ended = this.#shells.findLastIndex(({ cameFrom }) => endsIn(prompt, cameFrom));
-    this.isAwaited = false;
+    this.#awaitedFrom = undefined;
     if (ended >= 0) this.#shells.length = ended;
     // Nobody knows how many have ended with it.
     else if (brokenAt !== undefined) {
@@ -78,9 +94,9 @@ export class InnerShells {
   /** The innermost one reads a line that has been typed at that prompt, or the tab's own shell does. */
   lineIsRead(line: string, prompt?: string): void {
     if (prompt !== undefined) this.promptStands(prompt);
-    this.isAwaited = opensShell(line);
-    if (this.isAwaited && prompt !== undefined)
-      this.#shells.push({ id: this.#ring.offset, cameFrom: prompt });
+    const isOpening = opensShell(line);
+    this.#awaitedFrom = isOpening ? this.#ring.offset : undefined;
+    if (isOpening && prompt !== undefined) this.#shells.push({ id: this.#ring.offset, cameFrom: prompt });
   }
 
   /**

@@ -180,10 +180,11 @@ export class TabShell {
     return typeof place?.shell !== 'number' || this.line.inner.has(place.shell);
   }
 
-  /** Whether the tab's own shell runs what leads to another one. */
+  /** Whether the tab's own shell runs what has yet to lead to another one. */
   get #reachesShell(): boolean {
     const { backend, record, screen } = this.#tab;
-    return opensShell(withoutPrompt(screen.signs.runningLine), backend.getForegroundCommand?.(record.ptyId));
+    const running = backend.getForegroundCommand?.(record.ptyId);
+    return opensShell(withoutPrompt(screen.signs.runningLine), running) && !this.line.inner.isReached();
   }
 
   async #findReader(signal: AbortSignal): Promise<LineReader> {
