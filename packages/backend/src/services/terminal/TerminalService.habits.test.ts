@@ -353,7 +353,7 @@ for (const shell of ['fish', 'fish4']) {
 test('a command behind several lines that were typed ahead in fish has its own result', async (t) => {
   const { run, type } = await openShellTab(t, { shell: 'fish' });
   await run('true');
-  await type('sleep 1\r', /sleep 1\n/);
+  await type('echo begun; sleep 1\r', /^begun$/m);
   await type('true\r'.repeat(8), /true\n/);
   assert.deepEqual(await run('echo own; false'), ['own', 1]);
 });
