@@ -104,8 +104,9 @@ test('a step whose connection is lost says so', async (t) => {
   assert.equal(targets[0]!.steps[0]!.error, 'exit code -1, the session ended');
 });
 
-test('no command is kept waiting by what a start file has set up for people, whose other functions stay', async (t) => {
-  const startFile = `alias cp='cp -i'; rm() { command rm -i "$@"; }; env() { echo "$1 on"; }; export PAGER=false`;
+test('no command is kept waiting by what a start file has set up for people, and the rest of it stays', async (t) => {
+  const startFile = `alias cp='cp -i'; rm() { command rm -i "$@"; }; env() { echo "$1 on"; }; export PAGER=false
+trap 'echo tidy > ended' EXIT`;
   const hosts = await startHosts(t, ['a'], { '.bash_profile': startFile });
   const { run } = await prepare(t, hosts);
   const edit = step('echo old > conf; cp conf backup; echo new > conf', {
@@ -113,9 +114,10 @@ test('no command is kept waiting by what a start file has set up for people, who
   });
   const { targets } = await run({
     targets: ['a'],
-    steps: [edit, step('env "$("$PAGER" conf)"'), step('false')],
+    steps: [edit, step('env "$("$PAGER" conf)"; exit 0'), step('cat ended; false')],
   });
-  assert.deepEqual([targets[0]!.steps[1]!.output, targets[0]!.rollbackOk], ['new on', true]);
+  const [, first, second] = targets[0]!.steps.map(({ output }) => output);
+  assert.deepEqual([first, second, targets[0]!.rollbackOk], ['new on', 'tidy', true]);
 });
 
 for (const shell of ['windows-cmd', 'windows-powershell']) {
@@ -200,8 +202,10 @@ test('a script that ends its shell leaves the rest of the run a new one, in the 
         step('mkdir app; cd app'),
         step('set -euo pipefail; touch one; exit 0', { undo: 'rm one' }),
         step('set -e; touch two', { undo: 'rm two' }),
-        step('cd /; cd - >/dev/null; mkdir in; cd in; exit 0', { undo: 'rmdir in' }),
-        step('cd ..'),
+        step('set -euo pipefail; cd "$(mktemp -d)"; { echo port; exit 0; } > conf; exit 1'),
+        step('cd ..; [ -e app/tried ] || { touch app/tried; exit 1; }; rm app/tried; cd app', {
+          retryAttempts: 1,
+        }),
         step('touch never', { when: 'test -e no-such-file' }),
         step('ls; exit 3'),
       ],
@@ -209,47 +213,12 @@ test('a script that ends its shell leaves the rest of the run a new one, in the 
     const [target] = record.targets;
     assert.deepEqual(
       target!.steps.map(({ skipped, error }) => error ?? skipped),
-      [undefined, undefined, undefined, undefined, undefined, 'when-check exit 1', 'exit code 3'],
+      [...Array(5).fill(undefined), 'when-check exit 1', 'exit code 3'],
       `targets: ${targets}`,
     );
-    assert.match(target!.steps.at(-1)!.output!, /^in +one +two$/);
+    assert.match(target!.steps.at(-1)!.output!, /^one +two$/);
     assert.equal(target!.rollbackOk, true);
   }
-});
-
-for (const shell of ['local', '/bin/bash', '/usr/bin/zsh', '/bin/dash']) {
-  test(`an undo runs where a script has left its shell, or not at all (${shell})`, async (t) => {
-    const targets = shell === 'local' ? [] : ['a'];
-    const { run } = await prepare(t, targets.length > 0 ? await startHosts(t, targets, {}, { shell }) : []);
-    const unknown = /^nobody knows in which directory/;
-    for (const [end, refusal, left] of [
-      ['exit 3', undefined, 'build'],
-      ['set -e; false', undefined, 'build'],
-      ['(cd /; exit 1); trap "echo bye" EXIT; exit 3', undefined, 'build'],
-      ...(shell === '/bin/dash'
-        ? []
-        : [['set -e; trap "echo bye" EXIT; false', undefined, 'build'] as const]),
-      [shell === 'local' ? 'kill -9 $$' : 'kill -9 $PPID; sleep 60', unknown, 'app/build build'],
-    ] as const) {
-      const make = step(`cd app; mkdir build; ${end}`, { undo: 'rm -r build' });
-      const { targets: outcomes } = await run({ targets, steps: [step('mkdir -p build app'), make] });
-      assert.match(outcomes[0]!.steps[1]!.rollbackError ?? '', refusal ?? /^$/, end);
-      const look = await run({ targets, steps: [step('echo $(ls -d build app/build); rm -r build app')] });
-      assert.equal(look.targets[0]!.steps[0]!.output!.split('\n').at(-1), left, end);
-    }
-  });
-}
-
-test('where nobody knows in which directory a session has ended, a command may say where it runs', async (t) => {
-  const { run } = await prepare(t);
-  const { targets } = await run({
-    onError: 'continue',
-    steps: [step('mkdir app; cd app; kill -9 $$'), step('pwd'), step('cd /tmp && pwd'), step('pwd')],
-  });
-  assert.deepEqual(
-    targets[0]!.steps.map(({ error, output }) => error?.split(';')[0] ?? output),
-    ['exit code 137', 'nobody knows in which directory its last session ended', '/tmp', '/tmp'],
-  );
 });
 
 test('an undo means the same files after the machine has logged out an idle shell', async (t) => {

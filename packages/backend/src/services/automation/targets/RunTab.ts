@@ -6,13 +6,7 @@ import { quotePowerShellString } from '../../../util/text/quotePowerShellString.
 import { readFailures } from '../../terminal/statusLines.ts';
 import { waitForTabState } from '../../terminal/waitForTabState.ts';
 import type { Destination } from './destinations.ts';
-import {
-  POWERSHELL_REPORT_AT_EXIT,
-  REPORT_END,
-  readLastReport,
-  readReport,
-  withReport,
-} from './reportedCommand.ts';
+import { readReport, withReport } from './reportedCommand.ts';
 import { type ShellKind, shellKindOf } from './shellKind.ts';
 import {
   runCommandWithTimeout,
@@ -28,21 +22,17 @@ const READY_TIMEOUT_MS = 60_000;
 const SETUP_SECONDS = 10;
 /**
  * At "exit" a login shell still reads a file, which on Debian ends in a command that fails for all but root: after "set -e"
- * that would take the place of the script's own code. Other shells than bash know no function of that name. Whichever way a
- * shell ends, it tells its directory; bash and zsh do so also where the script has an EXIT trap of its own, but not a bash
- * that "set -e" ends within a function.
+ * that would take the place of the script's own code. So would a failure of "history", which many prompts run. Other shells
+ * than bash know no functions of these names.
  */
-const END_AS_SAID =
-  `[ ! "$BASH_VERSION" ] || eval 'exit() { set -- "\${1-$?}"; set +e; ((BASH_SUBSHELL)) || ${REPORT_END}; builtin exit "$1"; }'; ` +
-  `zshexit() { [ "$ZSH_SUBSHELL" != 0 ] || ${REPORT_END}; }; trap '${REPORT_END}' EXIT; ` +
-  `[ ! "$BASH_VERSION$ZSH_VERSION" ] || trap 'case $-$BASH_SUBSHELL$ZSH_SUBSHELL in *e*0) ${REPORT_END};; esac' ERR`;
+const END_AS_SAID = `[ ! "\${BASH_VERSION-}" ] || eval 'exit() { set -- "\${1-$?}"; set +e; builtin exit "$1"; }; history() { builtin history "$@" || :; }'`;
 /**
  * The history is for what people type, and a task that runs often would leave room for nothing else. Without a name bash
- * writes another file, and zsh fails with an empty one. Where an administrator has locked the name, this ends the line.
+ * writes another file, and zsh fails with this one. Where an administrator has locked the name, this ends the line.
  */
-const NO_HISTORY = 'HISTFILE=; [ "$BASH_VERSION" ] || unset HISTFILE';
+const NO_HISTORY = `HISTFILE=/dev/null; [ "\${BASH_VERSION-}" ] || unset HISTFILE`;
 /** PowerShell itself leaves out what names a secret. Over WinRM it keeps no history, and lacks the command. */
-const POWERSHELL_AS_IN_SCRIPT = `$null='secret'; try { Set-PSReadLineOption -HistorySaveStyle SaveNothing } catch {}; ${POWERSHELL_REPORT_AT_EXIT}`;
+const POWERSHELL_NO_HISTORY = `$null='secret'; try { Set-PSReadLineOption -HistorySaveStyle SaveNothing } catch {}`;
 /**
  * Nothing waits for an answer in a script. Here "rm" would where start files make it "rm -i", and so would all that shows
  * a long output page by page. Other functions are wanted: `conda` and its like change the shell. The blank
@@ -59,11 +49,7 @@ const FIND_SHELL =
  */
 const UNWRITTEN: Partial<Record<string, string>> = { csh: 'unset savehist; ', pwsh: "$null='secret'; " };
 /** What bash prints after a script that ends it. Under a failure it would stand for the reason. */
-const FAREWELL = /(?:^|\n+)(?:logout|exit)$/;
-/** What may leave the shell in another directory. */
-const MOVES = /(?:^|[\s;&|({])(?:cd|chdir|pushd|popd|sl|(?:set|push|pop)-location|source|\.)(?=$|[\s;&|)}])/i;
-/** A command that says itself where it runs. */
-const ENTERS = /^\s*cd ((?:[a-z]:)?[\\/][\w.\\/-]*)\s*(?:$|[;&\n])/i;
+const FAREWELL = /(?:^|\n)(?:logout|exit)$/;
 const TAB_CLOSED = 'its tab was closed';
 
 export interface RunTabDeps extends TimedCommandDeps {
@@ -85,15 +71,13 @@ export class RunTab {
   readonly #secrets: readonly string[];
   readonly #turns = new TurnQueue();
   #id = '';
-  /** Where the shell stood last. */
+  /** Where the shell stood last, but before a command that has ended it. A retry, and each undo, count on that. */
   #directory: string | undefined;
-  /** Whether it may have gone elsewhere since then. */
-  #isLost = false;
   /** Whether a new session has yet to enter that directory. */
   #isAstray = false;
   /** Whether the shell reports nothing by itself. */
   #asksForEnds = false;
-  /** Where such a shell stands, or another has ended. */
+  /** Where such a shell stands. */
   #reportedDirectory: string | undefined;
   /** Since when the tab has been held by a command that was given up on. */
   #interruptedAt: number | undefined;
@@ -123,7 +107,7 @@ export class RunTab {
     this.#asksForEnds = false;
     this.#reportedDirectory = undefined;
     if (this.shell === 'posix') await this.#prepareShell();
-    if (this.shell === 'powershell') await this.#prepare(POWERSHELL_AS_IN_SCRIPT);
+    if (this.shell === 'powershell') await this.#prepare(POWERSHELL_NO_HISTORY);
   }
 
   /** Makes the shell behave as in a script and tell how commands have ended, whatever the user logs in with. */
@@ -159,31 +143,28 @@ export class RunTab {
   run(command: string, timeoutSeconds?: number): Promise<TimedCommandResult> {
     return this.#turns.run(async () => {
       this.#assertOpen();
-      await this.#untilInSession(command);
+      await this.#untilInSession();
       await this.#untilFree();
       this.#noteDirectory();
-      this.#reportedDirectory = undefined;
       const result = await this.#execute(command, timeoutSeconds).finally(() => this.#assertOpen());
       this.#interruptedAt = result.exitCode < 0 ? Date.now() : undefined;
-      const isEndSeen = result.exitCode >= 0 && !this.#hasEnded;
-      this.#isLost = !isEndSeen && !this.#reportedDirectory && MOVES.test(command);
+      if (this.#hasEnded) return { ...result, stdoutDelta: result.stdoutDelta.replace(FAREWELL, '') };
       // Some machines log out whoever is idle.
       this.#noteDirectory();
-      return this.#hasEnded ? { ...result, stdoutDelta: result.stdoutDelta.replace(FAREWELL, '') } : result;
+      return result;
     });
   }
 
   #noteDirectory(): void {
-    // What is known of a shell that reports nothing is where it began.
-    const shown = this.#asksForEnds ? undefined : this.#deps.terminalService.getCwd(this.#id);
-    this.#directory = this.#reportedDirectory ?? shown ?? this.#directory;
+    const { terminalService } = this.#deps;
+    this.#directory = this.#reportedDirectory ?? terminalService.getCwd(this.#id) ?? this.#directory;
   }
 
   get #hasEnded(): boolean {
     return this.#deps.terminalService.getTerminalRuntimeSnapshot(this.#id)?.runtimeState === 'exited';
   }
 
-  async #untilInSession(command: string): Promise<void> {
+  async #untilInSession(): Promise<void> {
     // Nobody would tell that an interrupted command has ended after all, or its late report from that of the next.
     const isUncertain = this.#asksForEnds && this.#interruptedAt !== undefined;
     if (this.#hasEnded || isUncertain) {
@@ -192,19 +173,9 @@ export class RunTab {
     }
     if (!this.#isAstray) return;
     // Elsewhere, the relative paths of an undo would mean other files.
-    const isBack = !this.#isLost && (await this.#enter(this.#directory!));
-    const place = ENTERS.exec(command)?.[1];
-    if (!isBack && !(place && (await this.#enter(place)))) {
-      const reason = this.#isLost
-        ? 'nobody knows in which directory its last session ended'
-        : `its new session could not enter ${this.#directory}`;
-      throw new Error(`${reason}; only a command that begins with "cd /WHOLE/PATH" runs there now`);
-    }
+    const { exitCode } = await this.#prepare(changeDirectory(this.#directory!, this.shell));
+    if (exitCode !== 0) throw new Error(`its new session could not enter ${this.#directory}`);
     this.#isAstray = false;
-  }
-
-  async #enter(directory: string): Promise<boolean> {
-    return (await this.#prepare(changeDirectory(directory, this.shell))).exitCode === 0;
   }
 
   #prepare(command: string): Promise<TimedCommandResult> {
@@ -212,15 +183,10 @@ export class RunTab {
   }
 
   async #execute(command: string, timeoutSeconds?: number): Promise<TimedCommandResult> {
-    const isAsked = this.#asksForEnds;
-    const text = isAsked ? withReport(command) : command;
-    const result = await runCommandWithTimeout(this.#deps, this.#id, text, timeoutSeconds, isAsked);
-    if (this.#hasEnded) {
-      const { stdoutDelta, directory } = readLastReport(result.stdoutDelta);
-      this.#reportedDirectory = directory;
-      return { ...result, stdoutDelta };
-    }
-    if (!isAsked) return result;
+    const run = (text: string) =>
+      runCommandWithTimeout(this.#deps, this.#id, text, timeoutSeconds, this.#asksForEnds);
+    if (!this.#asksForEnds) return run(command);
+    const result = await run(withReport(command));
     const { stdoutDelta, end } = readReport(result.stdoutDelta);
     if (!end) return { ...result, stdoutDelta };
     this.#reportedDirectory = end.directory;

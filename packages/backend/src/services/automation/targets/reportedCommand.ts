@@ -1,13 +1,6 @@
 /** The lines around an output. The shell puts them together, so that the typed command does not hold them. */
 const [OWNER, BEGIN, END] = ['tovrel', 'output-begins', 'output-ends'];
 
-/** Tells the exit code of what has ended, and the shell's directory. */
-export const REPORT_END = `printf "\\n%s:%s %s %s\\n" ${OWNER} ${END} $? "$PWD"`;
-/** Has a PowerShell tell its directory when a command ends it; its exit code is that of the session. */
-export const POWERSHELL_REPORT_AT_EXIT = `$null = Register-EngineEvent PowerShell.Exiting -Action { [Console]::Write("\`n${OWNER}:${END} 0 $PWD\`n") }`;
-
-const REPORT = new RegExp(`(?:^|\\n)${OWNER}:${END} (\\d+) (.*)`);
-
 /** The line editors of small shells cut a line at about a thousand bytes, and run what is left of it. */
 const PIECE = /(?:\\\d{3}|%%|[^\\%]){1,200}/g;
 
@@ -20,7 +13,7 @@ export function withReport(command: string): string {
   return [
     `printf '%s:%s\\n' ${OWNER} ${BEGIN}`,
     `command eval "$(printf ${pieces.map((piece) => `'${piece}'`).join('\\\n')})"`,
-    REPORT_END,
+    `printf '\\n%s:%s %s %s\\n' ${OWNER} ${END} $? "$PWD"`,
   ].join('; ');
 }
 
@@ -36,22 +29,11 @@ export function readReport(printed: string): {
   stdoutDelta: string;
   end?: { exitCode: number; directory: string };
 } {
-  const output = behindBegin(printed);
-  const report = REPORT.exec(output);
+  const begin = `${OWNER}:${BEGIN}`;
+  // The first line may have left the screen.
+  const output = printed.slice(printed.includes(begin) ? printed.indexOf(begin) + begin.length : 0);
+  const report = new RegExp(`\\n${OWNER}:${END} (\\d+) (.*)`).exec(output);
   const stdoutDelta = output.slice(0, report?.index).replace(/^\n/, '').trimEnd();
   if (!report) return { stdoutDelta };
   return { stdoutDelta, end: { exitCode: Number(report[1]), directory: report[2]! } };
-}
-
-/** The same of a command that has ended its shell. What it has left to do then may print more, and the report comes twice. */
-export function readLastReport(printed: string): { stdoutDelta: string; directory?: string } {
-  const output = behindBegin(printed);
-  const stdoutDelta = output.replaceAll(new RegExp(REPORT, 'g'), '').replace(/^\n/, '').trimEnd();
-  return { stdoutDelta, directory: REPORT.exec(output)?.[2] };
-}
-
-/** The first line may have left the screen, or never been there. */
-function behindBegin(printed: string): string {
-  const begin = `${OWNER}:${BEGIN}`;
-  return printed.slice(printed.includes(begin) ? printed.indexOf(begin) + begin.length : 0);
 }
