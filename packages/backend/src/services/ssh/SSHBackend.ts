@@ -89,14 +89,13 @@ export class SSHBackend implements TerminalBackend, Required<TerminalFileSystemB
     return config.id;
   }
 
-  isPasswordAccepted(config: TerminalConfig): boolean {
-    const answers: (boolean | undefined)[] = [];
+  mayLogIn(config: TerminalConfig): boolean {
     let hop: SshEndpointConfig | undefined = config.type === 'ssh' ? normalizeAddress(config) : undefined;
     for (; hop; hop = hop.jumpHost) {
-      const { username, password } = hop;
-      if (password) answers.push(this.#passwordTurns.isAccepted([username, password, knownHostAddress(hop)]));
+      const { username, password = '' } = hop;
+      if (this.#passwordTurns.mayAsk([username, password, knownHostAddress(hop)]) === false) return false;
     }
-    return answers.includes(true) && !answers.includes(false);
+    return true;
   }
 
   write(ptyId: string, data: string): void {

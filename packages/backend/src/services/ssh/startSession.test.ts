@@ -6,6 +6,7 @@ import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { SshTunnelConfig } from '@tovrel/shared/terminals/connectionConfigs.ts';
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { lacks } from '@tovrel/testing/lacks.ts';
 import { findFreePort } from '@tovrel/testing/network/findFreePort.ts';
@@ -218,7 +219,7 @@ test('nobody logs in again by himself where the other side has ended the session
   assert.equal(await lose('no server', await findFreePort()), true);
 });
 
-test('nobody logs in again by himself where idle people are logged out, but whoever leaves the shell does', {
+test('nobody logs in again by himself where idle people are logged out, but whoever leaves the shell or forwards a port does', {
   skip: lacks('zsh') || lacks('mksh'),
 }, async (t) => {
   const users = { bash: '/bin/bash', zsh: '/bin/zsh', mksh: '/bin/mksh' };
@@ -226,11 +227,11 @@ test('nobody logs in again by himself where idle people are logged out, but whoe
   t.after(() => server.close());
   const service = createTerminalService({ backends: { ssh: backend } });
   const { host, port, password } = server;
-  const ends = async (username: string, typed: string) => {
-    const id = `${username} ${typed}`;
+  const ends = async (username: string, typed: string, tunnels: SshTunnelConfig[] = []) => {
+    const id = `${username} ${typed} ${tunnels.length}`;
     t.after(() => service.kill(id));
     await service.createTerminal({
-      ...{ type: 'ssh', id, title: id, cols: 80, rows: 24 },
+      ...{ type: 'ssh', id, title: id, cols: 80, rows: 24, tunnels },
       ...{ host, port, username, authMethod: 'password', password },
     });
     await until(() => service.getTerminalById(id)?.runtimeState === 'ready');
@@ -240,10 +241,12 @@ test('nobody logs in again by himself where idle people are logged out, but whoe
     return service.getTerminalById(id)?.reconnectState?.scheduled ?? false;
   };
   for (const shell of Object.keys(users)) {
-    const isTriedAgain = await Promise.all(
-      ['TMOUT=3\r', 'TMOUT=3\rexit\r', '\x04'].map((typed) => ends(shell, typed)),
-    );
-    assert.deepEqual(isTriedAgain, [false, true, true], shell);
+    const forward = { type: 'Dynamic', port: await findFreePort() } as const;
+    const isTriedAgain = await Promise.all([
+      ...['TMOUT=3\r', 'TMOUT=3\rexit\r', '\x04'].map((typed) => ends(shell, typed)),
+      ends(shell, 'TMOUT=3\r', [forward]),
+    ]);
+    assert.deepEqual(isTriedAgain, [false, true, true, true], shell);
   }
 });
 

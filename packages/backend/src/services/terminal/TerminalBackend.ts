@@ -27,8 +27,8 @@ export interface TerminalBackend {
    * progress and failure later, as output and exit.
    */
   spawn(config: TerminalConfig, options?: SpawnOptions): Promise<string>;
-  /** Whether a password that has kept such a session from logging in is accepted now, or another has taken its place. */
-  isPasswordAccepted?(config: TerminalConfig): boolean;
+  /** Whether a session that nobody asks for may be started now. A password that is refused rests for a while. */
+  mayLogIn?(config: TerminalConfig): boolean;
   /** Sends input; a session that cannot take input yet drops it. */
   write(ptyId: string, data: string): void;
   resize(ptyId: string, cols: number, rows: number): void;

@@ -10,13 +10,23 @@ import { until } from '@tovrel/testing/openShellTab.ts';
 
 const NEW_PASSWORD = 'another one';
 
-function changePassword({ keyPath }: SshServer): void {
+function changePassword({ keyPath }: SshServer, password = NEW_PASSWORD): void {
   const shadow = join(dirname(keyPath), 'shadow');
-  const hash = execFileSync('openssl', ['passwd', '-6', NEW_PASSWORD], { encoding: 'utf8' }).trim();
+  const hash = execFileSync('openssl', ['passwd', '-6', password], { encoding: 'utf8' }).trim();
   writeFileSync(
     shadow,
     readFileSync(shadow, 'utf8').replace(/^alice:[^:]*/, () => `alice:${hash}`),
   );
+}
+
+/** Answers how to let minutes pass for whoever looks at the clock. */
+function holdClock(t: TestContext): (minutes?: number) => void {
+  const now = performance.now.bind(performance);
+  let skippedMs = 0;
+  t.mock.method(performance, 'now', () => now() + skippedMs);
+  return (minutes = 1) => {
+    skippedMs += minutes * 60_000;
+  };
 }
 
 /** Three machines with the same account and four tabs each, which come back with the system. */
@@ -44,7 +54,12 @@ async function restoreTabs(t: TestContext, changed: number, config: string[] = [
     service.getDisplayTerminals().filter(({ runtimeState }) => runtimeState === state).length;
   const countRefusals = () =>
     servers.flatMap((server) => server.log().match(/Failed password/g) ?? []).length;
-  return { service, servers, saved, countTabs, countRefusals };
+  const cutLines = async () => {
+    await Promise.all(servers.map((server) => server.crash()));
+    await until(() => countTabs('ready') === 0);
+    await Promise.all(servers.map((server) => server.restart()));
+  };
+  return { service, servers, saved, countTabs, countRefusals, cutLines };
 }
 
 for (const [changed, refusals] of [
@@ -74,15 +89,54 @@ test('a machine that wants a key beside the password holds up no other, and is a
   assert.equal(servers[0]!.log().match(/Partial password/g)?.length, 4);
 });
 
-test('lines that are cut after the password has expired cost two refused logins as well', async (t) => {
-  const { servers, countTabs, countRefusals } = await restoreTabs(t, 0);
+test('a machine that still has the password lets its tabs in after two others have refused it', async (t) => {
+  const passMinutes = holdClock(t);
+  const { servers, saved, countTabs } = await restoreTabs(t, 3);
+  await until(() => countTabs('exited') === 12);
+  const others = servers.filter((server) => !server.log().includes('Failed password'));
+  assert.equal(others.length, 1);
+  changePassword(others[0]!, saved.password);
+  passMinutes(30);
+  await until(() => countTabs('ready') === 4);
+});
+
+test('a password that somebody has tried elsewhere in vain brings the tabs of its own machines back', async (t) => {
+  const passMinute = holdClock(t);
+  const { service, servers, saved, countTabs, countRefusals, cutLines } = await restoreTabs(t, 0);
   await until(() => countTabs('ready') === 12);
+  passMinute();
+  for (const server of servers.slice(0, 2)) {
+    const { host, port } = server;
+    changePassword(server);
+    const login = { host, port, username: 'alice', authMethod: 'password', ...saved } as const;
+    const { id } = await service.createTerminal({
+      type: 'ssh',
+      id: 'new',
+      title: 'new',
+      cols: 80,
+      rows: 24,
+      ...login,
+    });
+    await until(() => service.getTerminalById(id)?.runtimeState === 'exited');
+    service.kill(id);
+    changePassword(server, saved.password);
+  }
+  assert.equal(countRefusals(), 2);
+  await cutLines();
+  await until(() => countTabs('ready') === 12);
+});
+
+test('an expired password costs two refused logins when lines are cut, and is tried again later', async (t) => {
+  const passMinute = holdClock(t);
+  const { servers, saved, countTabs, countRefusals, cutLines } = await restoreTabs(t, 0);
+  await until(() => countTabs('ready') === 12);
+  passMinute();
   for (const server of servers) changePassword(server);
-  const now = performance.now.bind(performance);
-  t.mock.method(performance, 'now', () => now() + 60_000);
-  await Promise.all(servers.map((server) => server.crash()));
-  await until(() => countTabs('ready') === 0);
-  await Promise.all(servers.map((server) => server.restart()));
+  await cutLines();
   await until(() => countRefusals() >= 2 && countTabs('exited') === 12);
   assert.equal(countRefusals(), 2);
+  // As after a restart, when machines refuse everybody for a while.
+  for (const server of servers) changePassword(server, saved.password);
+  passMinute();
+  await until(() => countTabs('ready') === 12);
 });

@@ -1,109 +1,116 @@
 import { hash } from 'node:crypto';
 
-/** A directory of accounts locks one after three wrong passwords or more, whichever machines they were given to. */
+/** Directories of accounts lock one after three wrong passwords or more, whichever machines they were given to. */
 const MAX_REFUSALS = 2;
-/** For how long an answer holds for the other tabs. Those that log in together do so within a few seconds. */
-const ANSWER_MS = 10_000;
-/** A machine that takes longer to answer holds up nobody else. A refusal often comes after two seconds or three. */
-const MAX_WAIT_MS = 10_000;
+/**
+ * How long a password rests after its first refusal in a row, its second, and so on. Machines that start refuse everybody
+ * for some seconds; those who count refusals forget them after half an hour or less.
+ */
+const PAUSES_MS = [5000, 15_000, 60_000, 600_000];
+const LONGEST_PAUSE_MS = 1_800_000;
+/**
+ * For how long others wait for an answer, and go by it when it is a good one. A refusal often comes after two seconds or
+ * three, and tabs that log in together do so within a few seconds.
+ */
+const ANSWER_MS = 5000;
 
-interface Refusals {
-  count: number;
-  latestAtMs: number;
-}
+const NEVER = Number.NEGATIVE_INFINITY;
 
-/** What became of one account's password. */
-class PasswordFate {
-  /** Machines that have not answered yet. */
-  readonly asked = new Set<string>();
-  readonly accepted = new Map<string, number>();
-  readonly refused = new Map<string, Refusals>();
-  /** Machines that have refused it since another one accepted it. */
-  readonly doubts = new Set<string>();
-  change = Promise.withResolvers<void>();
-
-  /** Whether that machine should be asked; nothing while that hangs on answers that are still to come. */
-  mayAsk(machine: string): boolean | undefined {
-    if (isRecent(this.accepted.get(machine))) return true;
-    if (this.asked.has(machine)) return undefined;
-    const refusals = this.refused.get(machine);
-    if (refusals && (refusals.count >= MAX_REFUSALS || isRecent(refusals.latestAtMs))) return false;
-    if ([...this.accepted.values()].some(isRecent)) return true;
-    if (this.asked.size + this.doubts.size < MAX_REFUSALS) return true;
-    return this.asked.size > 0 ? undefined : false;
-  }
-
-  settle(machine: string, isAccepted?: boolean): void {
-    this.asked.delete(machine);
-    if (isAccepted) {
-      this.accepted.set(machine, performance.now());
-      this.refused.delete(machine);
-      this.doubts.clear();
-    } else if (isAccepted === false) {
-      const count = (this.refused.get(machine)?.count ?? 0) + 1;
-      this.refused.set(machine, { count, latestAtMs: performance.now() });
-      this.accepted.delete(machine);
-      this.doubts.add(machine);
-    }
-    this.change.resolve();
-    this.change = Promise.withResolvers();
-  }
-}
-
-function isRecent(atMs = Number.NEGATIVE_INFINITY): boolean {
-  return performance.now() - atMs < ANSWER_MS;
+/** How a machine takes a password; times are by `performance.now()`. */
+interface Answers {
+  isAsked: boolean;
+  acceptedAtMs: number;
+  refusedAtMs: number;
+  /** In a row, */
+  refusals: number;
+  /** which began then. */
+  refusesSinceMs: number;
 }
 
 /** An account, its password, and the machine that is to be offered them. */
 export type PasswordLogin = readonly [username: string, password: string, machine: string];
-
-/** Tells what a machine has answered; nothing when it has not. */
-export type TellAnswer = (isAccepted?: boolean) => void;
 
 /**
  * Many tabs log in at once when the system starts and when a line comes back. They would offer a password that has expired
  * often enough to lock its account, so they take turns until a machine has accepted it.
  */
 export class PasswordTurns {
-  readonly #fates = new Map<string, PasswordFate>();
+  /** By account and password, and then by machine. */
+  readonly #answers = new Map<string, Map<string, Answers>>();
+  #news = Promise.withResolvers<void>();
 
-  /** Waits until the machine should be offered the password; answers nothing when it should not. */
-  async take(login: PasswordLogin): Promise<TellAnswer | undefined> {
-    const fate = this.#fateOf(login);
+  /** Whether the machine should be offered the password now; nothing while that hangs on answers that are still to come. */
+  mayAsk(login: PasswordLogin): boolean | undefined {
+    const [own, all] = this.#answersTo(login);
+    // It was never the password there. Another machine may have it.
+    if (own.refusals > 0 && own.acceptedAtMs === NEVER) return false;
+    return mayAskAnother([own], 1) && mayAskAnother([...all.values()], MAX_REFUSALS);
+  }
+
+  /** Waits until the machine should be offered the password; answers false when it should not. */
+  async take(login: PasswordLogin): Promise<boolean> {
     while (true) {
-      const mayAsk = fate.mayAsk(login[2]);
-      if (mayAsk) return this.ask(login);
-      if (mayAsk === false) return undefined;
-      await fate.change.promise;
+      const mayAsk = this.mayAsk(login);
+      if (mayAsk) {
+        this.#answersTo(login)[0].isAsked = true;
+        setTimeout(() => this.tell(login), ANSWER_MS).unref();
+      }
+      if (mayAsk !== undefined) return mayAsk;
+      await this.#news.promise;
     }
   }
 
-  /** For somebody who has asked for the login and waits for no others. */
-  ask(login: PasswordLogin): TellAnswer {
-    const fate = this.#fateOf(login);
-    const [, , machine] = login;
-    fate.asked.add(machine);
-    const timer = setTimeout(() => fate.settle(machine), MAX_WAIT_MS).unref();
-    let isSettled = false;
-    return (isAccepted) => {
-      if (isSettled) return;
-      isSettled = true;
-      clearTimeout(timer);
-      fate.settle(machine, isAccepted);
-    };
+  /** Notes what the machine has answered; nothing when nobody waits for its answer any more. */
+  tell(login: PasswordLogin, isAccepted?: boolean): void {
+    const [own] = this.#answersTo(login);
+    own.isAsked = false;
+    if (isAccepted) {
+      own.acceptedAtMs = performance.now();
+      own.refusals = 0;
+    } else if (isAccepted === false) {
+      own.refusedAtMs = performance.now();
+      if (own.refusals++ === 0) own.refusesSinceMs = own.refusedAtMs;
+    }
+    this.#news.resolve();
+    this.#news = Promise.withResolvers();
   }
 
-  /** Whether the machine may be expected to accept the password; nothing where nobody has answered. */
-  isAccepted(login: PasswordLogin): boolean | undefined {
-    const { accepted, doubts, refused } = this.#fateOf(login);
-    if (doubts.size > 0 || refused.has(login[2])) return false;
-    return accepted.size > 0 || undefined;
-  }
-
-  #fateOf([username, password]: PasswordLogin): PasswordFate {
+  #answersTo([username, password, machine]: PasswordLogin): [own: Answers, all: Map<string, Answers>] {
     const key = hash('sha256', JSON.stringify([username, password]));
-    const fate = this.#fates.get(key) ?? new PasswordFate();
-    this.#fates.set(key, fate);
-    return fate;
+    const all = this.#answers.get(key) ?? new Map<string, Answers>();
+    this.#answers.set(key, all);
+    const own = all.get(machine) ?? {
+      isAsked: false,
+      acceptedAtMs: NEVER,
+      refusedAtMs: NEVER,
+      refusals: 0,
+      refusesSinceMs: NEVER,
+    };
+    all.set(machine, own);
+    return [own, all];
   }
+}
+
+/**
+ * Whether another machine should be asked: at once when one has just accepted the password, else until `most` are asked or
+ * have refused it, and then one at a time, with pauses.
+ */
+function mayAskAnother(machines: Answers[], most: number): boolean | undefined {
+  const accepting = machines.filter(({ refusals }) => refusals === 0);
+  const acceptedAtMs = Math.max(...accepting.map((machine) => machine.acceptedAtMs));
+  if (isWithin(ANSWER_MS, acceptedAtMs)) return true;
+  const asked = machines.filter(({ isAsked }) => isAsked).length;
+  // One that has refused it beside or before that has another password by now, however often it is asked.
+  const refusing = machines.filter(({ refusesSinceMs }) => refusesSinceMs > acceptedAtMs + ANSWER_MS);
+  if (asked + refusing.length < most) return true;
+  if (asked > 0) return undefined;
+  const refusals = refusing.reduce((sum, machine) => sum + machine.refusals, 0);
+  // One that no machine has accepted yet has probably expired, and many an account is locked after a third refusal.
+  const isKnown = machines.some((machine) => machine.acceptedAtMs !== NEVER);
+  const pauseMs = (isKnown ? PAUSES_MS[refusals - 1] : undefined) ?? LONGEST_PAUSE_MS;
+  return !isWithin(pauseMs, Math.max(...refusing.map(({ refusedAtMs }) => refusedAtMs)));
+}
+
+function isWithin(limitMs: number, atMs: number): boolean {
+  return performance.now() - atMs < limitMs;
 }

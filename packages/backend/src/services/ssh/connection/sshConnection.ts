@@ -7,7 +7,7 @@ import { withTimeLimit } from '../../../util/async/withTimeLimit.ts';
 import type { SessionEnd } from '../../terminal/TerminalBackend.ts';
 import { SSH_KEEPALIVE_COUNT_MAX, type SshTiming } from '../sshTiming.ts';
 import { type KnownHosts, knownHostAddress } from './KnownHosts.ts';
-import type { PasswordTurns, TellAnswer } from './PasswordTurns.ts';
+import type { PasswordTurns } from './PasswordTurns.ts';
 import { resolveSshAlgorithms } from './sshAlgorithms.ts';
 import { describeRefusal, NOTHING_LEFT, offerCredentials, type SshCredentials } from './sshCredentials.ts';
 
@@ -135,17 +135,25 @@ function offerInTurn(
   const login = [username, credentials.password ?? '', knownHostAddress(endpoint)] as const;
   const offer = offerCredentials(credentials);
   let isClosed = false;
-  let tell: TellAnswer | undefined;
-  client.once('ready', () => tell?.(true));
-  client.on('error', ({ level }) => level === 'client-authentication' && tell?.(false));
+  let hasTurn = false;
+  // What a machine refuses that somebody has tried by hand tells the others nothing: it may never have been its password.
+  const tell = (isAccepted?: boolean) => {
+    if (hasTurn || isAccepted) turns.tell(login, isAccepted);
+    hasTurn = false;
+  };
+  client.once('ready', () => tell(true));
+  client.on('error', ({ level }) => {
+    // A server that allows few tries says goodbye instead, which has no level.
+    if (!level || level === 'client-authentication') tell(false);
+  });
   client.once('close', () => {
     isClosed = true;
-    tell?.();
+    tell();
   });
   const takeTurn = async (next: () => void, giveUp: () => void) => {
-    tell = owner.returnsByItself ? await turns.take(login) : turns.ask(login);
-    if (isClosed) return tell?.();
-    if (tell) return next();
+    hasTurn = await turns.take(login);
+    if (isClosed) return tell();
+    if (hasTurn) return next();
     owner.outlook = 'spared';
     owner.refusal = `${host} was not asked, since the password of "${username}" is refused. The tab logs in once that works.`;
     giveUp();
@@ -153,8 +161,9 @@ function offerInTurn(
   return (methodsLeft, isPartialSuccess, next) => {
     const proceed = () => offer(methodsLeft, isPartialSuccess, next);
     // The password was right, and the machine wants something else as well.
-    if (isPartialSuccess) tell?.(true);
-    if (tell) proceed();
+    if (isPartialSuccess) tell(true);
+    // The first offer is made before the server has named its methods.
+    if (methodsLeft || !owner.returnsByItself) proceed();
     else void takeTurn(proceed, () => next(NOTHING_LEFT));
   };
 }

@@ -57,7 +57,6 @@ export class AutoReconnect {
     terminalId: string,
     onAttempt: (attempt: number) => void,
     onGiveUp?: (attempts: number) => void,
-    leastDelayMs = 0,
   ): ReconnectSchedule | undefined {
     this.cancel(terminalId);
     const fired = this.attemptsFor(terminalId);
@@ -65,7 +64,7 @@ export class AutoReconnect {
       onGiveUp?.(fired);
       return undefined;
     }
-    const delayMs = Math.max(leastDelayMs, this.delayForAttempt(fired + 1));
+    const delayMs = this.delayForAttempt(fired + 1);
     const timer = this.#setTimeout(() => {
       this.#pending.delete(terminalId);
       const attempt = this.attemptsFor(terminalId) + 1;

@@ -26,9 +26,6 @@ const QUICK_END_PAUSE_MS = 250;
 /** Within this time a shell ends of which its user takes leave. */
 const GOODBYE_MS = 2000;
 
-/** A machine that refuses what it has accepted before may be starting, and needs some time for that. */
-const REFUSAL_PAUSE_MS = 30_000;
-
 const NEW_SHELL = statusLine('warning', 'The connection was lost. This is a new shell.');
 
 /** The shells and connections behind the tabs: what they report, and what follows when one ends. */
@@ -179,11 +176,11 @@ export class TabSessions {
     setState(tab, 'exited', exitCode);
     tab.input.discard();
     if (record.type === 'ssh' && goesOn && tab.lastEnd !== 'over') {
-      if (tab.lastEnd === 'unreached') this.#reconnects.excuse(record.id);
+      if (tab.lastEnd === 'unreached' || tab.lastEnd === 'spared') this.#reconnects.excuse(record.id);
       // The same password again and again would lock the account. A machine that has accepted it may be starting.
-      if (tab.lastEnd === 'spared' || (tab.lastEnd === 'refused' && !tab.hasLoggedIn))
+      if (tab.lastEnd === 'refused' && !tab.hasLoggedIn)
         giveUp(record, this.#reconnects.attemptsFor(record.id));
-      else this.#scheduleReconnect(record, tab.lastEnd === 'refused' ? REFUSAL_PAUSE_MS : 0);
+      else this.#scheduleReconnect(tab);
     }
     this.#announceExit(record.id, code);
   }
@@ -279,24 +276,35 @@ export class TabSessions {
     return record;
   }
 
-  /** Connects the tabs whose login has waited for the password that a machine has accepted now. */
+  /** Connects the tabs whose login has waited for a password that works, now that a machine has accepted one. */
   #bringBack(): void {
-    for (const { record, backend, config, lastEnd } of this.#list.all()) {
+    for (const tab of this.#list.all()) {
+      const { record, config, lastEnd } = tab;
       if (record.runtimeState !== 'exited') continue;
-      const renewed = this.#renewConfig(config);
-      const isCorrected = lastEnd === 'refused' && passwordsIn(renewed) !== passwordsIn(config);
-      if ((isCorrected || lastEnd === 'spared') && backend.isPasswordAccepted?.(renewed))
-        this.reconnect(record.id, { isAsked: false }).catch(() => {});
+      const isCorrected =
+        lastEnd === 'refused' && passwordsIn(this.#renewConfig(config)) !== passwordsIn(config);
+      if (isCorrected || lastEnd === 'spared') this.#comeBack(tab);
     }
   }
 
-  #scheduleReconnect(record: TerminalRecord, leastDelayMs: number): void {
+  /** Connects a tab by itself; answers false while it waits for a password that others refuse, and has said so. */
+  #comeBack({ record, backend, config, lastEnd }: TerminalTab): boolean {
+    if (lastEnd === 'spared' && backend.mayLogIn?.(this.#renewConfig(config)) === false) return false;
+    // A failed attempt shows in the tab's state, and the end of its session leads to the next one.
+    this.reconnect(record.id, { isAsked: false }).catch(() => {});
+    return true;
+  }
+
+  #scheduleReconnect(tab: TerminalTab): void {
+    const { record } = tab;
     const schedule = this.#reconnects.schedule(
       record.id,
-      // A failed attempt shows in the tab's state, and the end of its session leads to the next one.
-      () => this.reconnect(record.id, { isAsked: false }).catch(() => {}),
+      () => {
+        if (this.#comeBack(tab)) return;
+        this.#reconnects.excuse(record.id);
+        this.#scheduleReconnect(tab);
+      },
       (attempts) => giveUp(record, attempts),
-      leastDelayMs,
     );
     if (schedule) {
       const { nextAttempt: attempt, attemptsFired: attempts, nextDelayMs } = schedule;
@@ -320,12 +328,13 @@ function passwordsIn(config: TerminalConfig): string {
 
 /**
  * Whether the shell has ended in order while nobody typed and nothing ran: hosts log idle people out like that, and would do
- * so again and again.
+ * so again and again. Others may be using the forwards of a tab in which nobody types.
  */
-function hasLoggedOut({ record, commands, input }: TerminalTab, code: number, commandCode = code): boolean {
+function hasLoggedOut({ config, commands, input }: TerminalTab, code: number, commandCode = code): boolean {
+  if (config.type !== 'ssh' || config.tunnels?.length) return false;
   const isIdle = !commands.active && !commands.shell.state.isRunning;
   const isInOrder = code >= 0 && code === commandCode;
-  return record.type === 'ssh' && isIdle && isInOrder && performance.now() - input.typedAtMs > GOODBYE_MS;
+  return isIdle && isInOrder && performance.now() - input.typedAtMs > GOODBYE_MS;
 }
 
 function startState(tab: TerminalTab): TerminalRuntimeState {
