@@ -12,7 +12,6 @@ import {
 import { areHalfTyped, leaveText, recallCommand } from './begunKeys.ts';
 import { plainText } from './commandOutput.ts';
 import { findPrompt, SHORT_PROMPT_LENGTH } from './findPrompt.ts';
-import { InnerShells } from './InnerShells.ts';
 import { isStatementOpen } from './openStatement.ts';
 import type { ShellState } from './ShellState.ts';
 import { isWhole } from './typedCommand.ts';
@@ -54,6 +53,8 @@ const HERE_DOCUMENT = /<<-?\s*['"\\]?\w/;
 const KEY_BEFORE_ANOTHER = /[\x03\x18]$|(?<!\x1b)(?:\x1b\x1b)*\x1b$/;
 /** Keys that may change a line or recall another one. */
 const EDITING_KEY = /[\x00-\x09\x0b-\x0c\x0e-\x1f\x7f]/;
+/** It stays whatever else changes in a prompt: the directory, the time, an exit code or a branch. */
+const PROMPT_NAME = /[\w.-]+@[\w.-]+(?!.*@)|^[a-z][\w.-]*(?=[:$#%>(])/i;
 /** What is kept of a command that somebody types, in UTF-16 code units. */
 const MAX_COMMAND_LENGTH = 10_000;
 
@@ -93,8 +94,6 @@ export class CommandLine {
   sentLines = 0;
   /** Whether another shell has read a line since the tab's own has prompted. What is typed ahead goes to that one, too. */
   isReadElsewhere = false;
-  /** The shells that have been reached from that one. */
-  readonly inner: InnerShells;
   #reportedAtMs = 0;
   /** All keys since a shell that reports nothing has begun to read a command, which may have several lines. */
   #command = '';
@@ -109,7 +108,6 @@ export class CommandLine {
     this.#screen = screen;
     this.#shell = shell;
     this.#ring = ring;
-    this.inner = new InnerShells(ring);
   }
 
   /** The text before the cursor, where it looks like the prompt of some shell or device that waits for a line. */
@@ -117,6 +115,15 @@ export class CommandLine {
     const { lineBeforeCursor: text, signs } = this.#screen;
     const isPrompt = PROMPT_END.test(text) ? !PERCENTAGE.test(text) : DEVICE_PROMPT.test(text);
     return !signs.isOnSentLine && isPrompt ? text : undefined;
+  }
+
+  /** The user and the machine that the prompt names, as in "ann@jump:~$ "; empty where it names none. */
+  get promptName(): string | undefined {
+    const { prompt, knownPrompt } = this;
+    if (prompt === undefined) return undefined;
+    // An output may stand before it.
+    const found = knownPrompt.length > SHORT_PROMPT_LENGTH ? findPrompt(prompt, knownPrompt) : undefined;
+    return PROMPT_NAME.exec(prompt.slice(found?.start))?.[0] ?? '';
   }
 
   /**
@@ -308,9 +315,8 @@ export class CommandLine {
     if (SENDING_KEY.test(keys) && (this.hasPendingText || /[^\r\n]/.test(keys))) {
       this.sentLines++;
       const { isEditingLine, isAlternate } = this.#screen;
-      if (this.#isBegunAtPrompt || (isEditingLine && !isAlternate)) this.#isReadAtPrompt(this.#typedCommand);
+      if (this.#isBegunAtPrompt || (isEditingLine && !isAlternate)) this.#isReadAtPrompt();
     }
-    this.inner.keysAreTyped(keys);
     if (endsLine) this.#isBegunAtPrompt = false;
     this.isEscaped = (this.isEscaped && !endsLine) || ESCAPE.test(keys.split(LINE_END).at(-1)!);
     this.hasPendingText = !/[\r\n\x03]$/.test(keys);
@@ -318,15 +324,8 @@ export class CommandLine {
     return endsLine;
   }
 
-  /** What a line that is sent off now says. Of one that was edited or recalled only the screen tells it. */
-  get #typedCommand(): string {
-    return EDITING_KEY.test(this.#command) ? this.begunText : this.#command.replaceAll('\r', '\n').trim();
-  }
-
-  #isReadAtPrompt(line: string): void {
-    const isOwn = this.#shell.isPrompting || this.#shell.holdsLine;
-    if (!isOwn) this.isReadElsewhere = true;
-    this.inner.lineIsRead(line, isOwn ? undefined : this.knownPrompt);
+  #isReadAtPrompt(): void {
+    if (!this.#shell.isPrompting && !this.#shell.holdsLine) this.isReadElsewhere = true;
   }
 
   /** Learns the prompt behind which somebody is about to type; answers whether there is one. */
@@ -350,12 +349,11 @@ export class CommandLine {
   promptBegins(): void {
     this.#keysAtPrompt = '';
     this.isReadElsewhere = false;
-    this.inner.begin(this.#shell.promptOffset);
   }
 
   /** The system has typed a whole command. */
-  commandTyped(command: string): void {
-    this.#isReadAtPrompt(command);
+  commandTyped(): void {
+    this.#isReadAtPrompt();
     this.hasPendingText = false;
     this.mayHoldAnswer = false;
     this.isAwaited = false;

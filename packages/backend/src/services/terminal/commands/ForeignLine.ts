@@ -238,7 +238,7 @@ export class ForeignLine {
     command.followsInterrupt = line.mayLoseLetter;
     this.#isTried = true;
     this.#wasAtPrompt = line.learnPrompt();
-    line.commandTyped(command.task.command);
+    line.commandTyped();
     if (reader === 'line editor') screen.signs.noteInput('\n');
     else screen.signs.lineIsSent();
     this.#tab.write(`${command.followsInterrupt ? ' ' : ''}${keys}\r`);

@@ -137,7 +137,7 @@ export class OwnShellLine {
       capture.lineBegins(state.lines);
     }
     line.learnPrompt();
-    line.commandTyped(command.task.command);
+    line.commandTyped();
     state.commandSent();
     this.#tab.write(keys ?? `${SPARE_KEY}${typed.keys}\r`);
   }

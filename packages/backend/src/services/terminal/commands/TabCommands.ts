@@ -48,6 +48,10 @@ type StartOptions = Pick<
 /** What somebody runs to leave a shell. Whatever else ends one may have been meant to go on in it. */
 const LEAVING_COMMAND = /^\s*[\\.:]?(?:bye|exit|logout|q(?:uit)?)(?:\(\))?\s*;?\s*$/i;
 
+/** What ssh says at the end of a connection, behind the output of the command that ran there. */
+const CONNECTION_END = /Connection to \S+ closed|Broken pipe|not responding/;
+const END_LENGTH = 200;
+
 /**
  * The commands that the system runs in one tab, one at a time, each with its true end, output and exit code. The end is
  * told by the backend, by a report in the output or, where nobody reports it, by what the screen shows.
@@ -149,13 +153,13 @@ export class TabCommands {
       if (token) token.dispatchedAtMs = Date.now();
       const isRequested = token && (await this.#windows.request(command, token));
       if (command.ended.aborted) return;
-      command.place = this.shell.place;
+      const { place } = this.shell;
       if (!isRequested) {
         const onNextPrompt = (exitCode?: number) => this.#reportEnd({ exitCode, offset: this.#ring.offset });
         this.shell.type(command, reader, onNextPrompt);
       }
       // Wherever the tab's own shell leads from there, the chat has led it.
-      if (command.chatId) this.chats.learn(command.chatId, command.isForeign ? command.place : undefined);
+      if (command.chatId) this.chats.learn(command.chatId, command.isForeign ? place : undefined);
       if (token) void this.#follow(command, token);
       else this.#unreportedEnds.watch(command, reader);
     } catch (error) {
@@ -308,18 +312,20 @@ export class TabCommands {
     output: Partial<CommandOutput> = {},
   ): void {
     if (this.#active === command) this.#active = undefined;
-    if (this.#hasStarted(command)) this.#learnPlace(command);
+    if (this.#hasStarted(command)) this.#learnPlace(command, output.output);
     command.end(status, exitCode, output);
     this.#forgetOldest(command);
   }
 
   /** Where a command has thrown its chat out of another shell, that knows of the other one alone. */
-  #learnPlace({ chatId, place, endPlace = this.shell.place, isForeign, task }: TrackedCommand): void {
+  #learnPlace({ chatId, endPlace = this.shell.place, isForeign, task }: TrackedCommand, output = ''): void {
     if (!chatId) return;
     const { session, sentLines } = endPlace;
+    const isThrownOut =
+      isForeign && (endPlace.shell === 'own' || CONNECTION_END.test(output.slice(-END_LENGTH)));
     // Where that leads may show before the tab's own shell reports its prompt.
     if (isForeign && LEAVING_COMMAND.test(task.command)) this.chats.learn(chatId, { session, sentLines });
-    else if (!isForeign || this.shell.hasStayed(place)) this.chats.learn(chatId, endPlace);
+    else if (!isThrownOut) this.chats.learn(chatId, endPlace);
   }
 
   #forgetOldest(latest: TrackedCommand): void {

@@ -10,8 +10,8 @@ import { type CommandPlace, findMove } from './CommandPlace.ts';
 import type { RunCommandOptions } from './commandTasks.ts';
 import { ForeignLine } from './ForeignLine.ts';
 import { type LineReader, whoReadsNext } from './LineReader.ts';
+import { leadsAway } from './leadsAway.ts';
 import { OwnShellLine } from './OwnShellLine.ts';
-import { opensShell } from './opensShell.ts';
 import { PipeLine } from './PipeLine.ts';
 import { ShellState } from './ShellState.ts';
 import { BegunLineStands, RefusedCommand, refuseBusy, type TabLine } from './TabLine.ts';
@@ -151,40 +151,37 @@ export class TabShell {
   /** Where a command would run now. */
   get place(): CommandPlace {
     const { backend, record, state } = this.#tab;
-    const isAtPrompt = this.reader !== 'program';
-    const reading = this.#findReadingShell(isAtPrompt);
-    const isAtOtherPrompt = typeof reading.shell === 'number' && !reading.isAwaited && isAtPrompt;
+    const shell = this.#readingShell;
+    const isAtOtherPrompt = typeof shell === 'number' && this.reader !== 'program';
     return {
       session: this.#sessions,
-      ...reading,
-      program: isAtOtherPrompt ? backend.getForegroundCommand?.(record.ptyId)?.join(' ') : undefined,
+      shell,
+      ...(isAtOtherPrompt && {
+        program: backend.getForegroundCommand?.(record.ptyId)?.join(' '),
+        promptName: this.line.promptName,
+        cutOffs: this.screen.signs.cutOffs,
+      }),
       directory: state.directory ?? backend.getCwd(record.ptyId),
       sentLines: this.line.sentLines,
     };
   }
 
-  #findReadingShell(isAtPrompt: boolean): Pick<CommandPlace, 'shell' | 'isAwaited'> {
-    const { state, line, screen } = this;
-    if (state.isPrompting || this.#tab.backend.executeCommand) return { shell: 'own' };
-    if (!this.#hasSession || !state.hasPrompted) return {};
-    const isShown = isAtPrompt && !state.holdsLine;
-    if (isShown && line.isUntouched && !screen.signs.isOnSentLine)
-      line.inner.promptStands(screen.lineBeforeCursor);
-    const { innermost: shell, isAwaited } = line.inner;
-    if (line.isReadElsewhere || (!line.isContinued && isShown)) return { shell, isAwaited };
-    return isAwaited || (state.isRunning && this.#reachesShell) ? { shell, isAwaited: true } : {};
+  get #readingShell(): CommandPlace['shell'] {
+    const { state, line } = this;
+    if (state.isPrompting || this.#tab.backend.executeCommand) return 'own';
+    if (!this.#hasSession || !state.hasPrompted || state.holdsLine) return undefined;
+    const isRead = line.isReadElsewhere || (!line.isContinued && this.reader !== 'program');
+    return isRead || this.#isLedAway ? state.promptOffset : undefined;
   }
 
-  /** Whether the shell of that place still runs, be it behind further ones. */
-  hasStayed(place: CommandPlace | undefined): boolean {
-    return typeof place?.shell !== 'number' || this.line.inner.has(place.shell);
-  }
-
-  /** Whether the tab's own shell runs what has yet to lead to another one. */
-  get #reachesShell(): boolean {
+  /** Whether the tab's own shell runs what leads to another machine or account, which may have yet to be reached. */
+  get #isLedAway(): boolean {
     const { backend, record, screen } = this.#tab;
-    const running = backend.getForegroundCommand?.(record.ptyId);
-    return opensShell(withoutPrompt(screen.signs.runningLine), running) && !this.line.inner.isReached();
+    const running = backend.getForegroundCommand?.(record.ptyId) ?? [];
+    // Some systems tell no more than a name.
+    return leadsAway(
+      running.length > 1 ? running : withoutPrompt(screen.signs.runningLine).trim().split(/\s+/),
+    );
   }
 
   async #findReader(signal: AbortSignal): Promise<LineReader> {

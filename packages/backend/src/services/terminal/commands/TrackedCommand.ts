@@ -36,9 +36,7 @@ export class TrackedCommand {
   chatId: string | undefined;
   /** What the shell has reported while the screen may still lag behind. */
   reportedEnd: ReportedEnd | undefined;
-  /** Where the tab stood when it was typed, */
-  place: CommandPlace | undefined;
-  /** and when the shell reported its end. */
+  /** Where the tab stood then. */
   endPlace: CommandPlace | undefined;
   readonly #ring: RingBufferView;
   readonly #ended = new AbortController();

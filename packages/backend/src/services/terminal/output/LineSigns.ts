@@ -41,6 +41,11 @@ export class LineSigns {
   /** The same once the shell has taken it: until then some draw it anew, behind a shorter prompt. */
   #takenLine: { dispose(): void } | undefined;
 
+  /** How many line editors were followed by another one although nobody had typed: the end of a connection has cut them off. */
+  cutOffs = 0;
+  /** Whether somebody has typed since a line was taken: fish asks anew for each Enter on an empty one. */
+  #isTyped = false;
+
   constructor(screen: EditedScreen) {
     this.#screen = screen;
   }
@@ -132,6 +137,7 @@ export class LineSigns {
   }
 
   #lineAwaited(): void {
+    if (this.#screen.isEditingLine && !this.#isTyped) this.cutOffs++;
     const isForeign = !this.#isPromptReported;
     // What a program in the tab's shell edits says nothing of the shell. Before 4.4, bash does not tell that it runs one.
     const isOfShell = !isForeign && this.#typedLines === 0;
@@ -142,6 +148,7 @@ export class LineSigns {
   }
 
   #lineAccepted(): void {
+    this.#isTyped = false;
     this.#isPromptReported = false;
     if (!this.#isAtMarkedPrompt) this.#lineTaken();
   }
@@ -161,6 +168,7 @@ export class LineSigns {
 
   /** Takes note of the user's input: the shell runs a whole line before it listens again. */
   noteInput(input: string): void {
+    this.#isTyped = true;
     this.#typedLines += input.match(/[\r\n]/g)?.length ?? 0;
     if (/[\r\n\x03]/.test(input)) this.lineIsSent();
   }

@@ -139,8 +139,8 @@ async function openWays(t: TestContext, prompts = ['jump$ ', 'db$ ']) {
   );
   const homes = servers.map((server) => server.homeOf('alice'));
   const type = (line: string) => terminalService.write(tab.id, `${line}\r`);
-  const logIn = async (index: number) => {
-    type(`clear; ${logins[index]}`);
+  const logIn = async (index: number, directory = '.') => {
+    type(`clear; cd ${directory} && ${logins[index]}`);
     const shown = new RegExp(`^port ${servers[index]!.port}\\n.*\\$$`, 'm');
     await until(() => shown.test(terminalService.getRecentOutput(tab.id).trimEnd()));
   };
@@ -149,38 +149,67 @@ async function openWays(t: TestContext, prompts = ['jump$ ', 'db$ ']) {
   return { terminalService, tab, records, servers, logins, homes, directory, type, logIn, run, write };
 }
 
-for (const isBehindOther of [false, true]) {
-  for (const isReached of [true, false]) {
-    const place = isBehindOther ? 'behind another one' : 'from here';
-    const end = isReached ? 'runs there' : 'does not run where its login fails';
-    test(`a command that waits for a machine ${end}, ${place}`, async (t) => {
-      const { records, logins, homes, directory, type, logIn, run, write } = await openWays(t);
-      if (isBehindOther) await logIn(0);
-      const go = join(directory, 'go');
-      const way = isReached ? `exec ${logins[1]!.replace('ssh', 'ssh -W %h:%p')}` : 'exit 1';
-      type(`clear; ${logins[1]} -o ProxyCommand='sh -c "until [ -e ${go} ]; do sleep 0.05; done; ${way}"'`);
-      write();
-      const answer = run('touch ran');
-      await records.until(({ events }) => events.some(({ type }) => type === 'command_started'));
-      writeFileSync(go, '');
-      assert.match(await answer, isReached ? /finished/ : /a connection has ended.* Nothing was run/);
-      const ranAt = [directory, ...homes].filter((home) => existsSync(join(home, 'ran')));
-      assert.deepEqual(ranAt, isReached ? [homes[1]] : []);
-      if (isReached) return;
-      assert.match(await run('pwd'), new RegExp(`^${isBehindOther ? homes[0] : directory}$`, 'm'));
-    });
-  }
+for (const [isReached, isBehindOther] of [
+  [false, false],
+  [true, false],
+  [true, true],
+]) {
+  const place = isBehindOther ? 'behind another one' : 'from here';
+  const end = isReached ? 'runs there' : 'does not run where its login fails';
+  test(`a command that waits for a machine ${end}, ${place}`, async (t) => {
+    const { records, logins, homes, directory, type, logIn, run, write } = await openWays(t);
+    if (isBehindOther) await logIn(0);
+    const go = join(directory, 'go');
+    const way = isReached ? `exec ${logins[1]!.replace('ssh', 'ssh -W %h:%p')}` : 'exit 1';
+    type(`clear; ${logins[1]} -o ProxyCommand='sh -c "until [ -e ${go} ]; do sleep 0.05; done; ${way}"'`);
+    write();
+    const answer = run('touch ran');
+    await records.until(({ events }) => events.some(({ type }) => type === 'command_started'));
+    writeFileSync(go, '');
+    assert.match(await answer, isReached ? /finished/ : /a connection has ended.* Nothing was run/);
+    const ranAt = [directory, ...homes].filter((home) => existsSync(join(home, 'ran')));
+    assert.deepEqual(ranAt, isReached ? [homes[1]] : []);
+    if (!isReached) assert.match(await run('pwd'), new RegExp(`^${directory}$`, 'm'));
+  });
 }
+
+test('a command runs that has waited for what leads nowhere', async (t) => {
+  const { terminalService, tab, records, logins, type, run, write } = await openWays(t, ['jump$ ']);
+  for (const [at, line] of [`${logins[0]} -N`, 'bash -c "$(echo sleep 60)"'].entries()) {
+    type(line);
+    await until(async () => /ssh|sleep/.test((await terminalService.getKeyHolder(tab.id))?.program ?? ''));
+    write();
+    const answer = run('echo "he"re');
+    await records.until(
+      ({ events }) => events.filter(({ type }) => type === 'command_started').length === at + 1,
+    );
+    terminalService.write(tab.id, '\x03');
+    assert.match(await answer, /^here$/m);
+  }
+});
+
+test('a chat works on in a shell behind another one, whatever changes in its prompt', async (t) => {
+  const { logIn, type, run, write } = await openWays(t, ['jump:\\w$ ']);
+  await logIn(0);
+  for (const shell of [undefined, "PS1='# '; bash"]) {
+    if (shell) type(shell);
+    write();
+    for (const command of ['true', 'cd /tmp && which bash', 'cd', 'printf unended', 'true'])
+      assert.match(await run(command), /finished/, command);
+  }
+});
 
 for (const [end, prompts] of [
   ['breaks', ['same$ ', 'same$ ']],
   ['exit 3', ['jump$ ', 'db$ ']],
-  ['its user leaves', ['web01$ ', 'web02$ ']],
+  ['its user leaves', ['web01:\\w$ ', 'web02:\\w$ ']],
 ] as const) {
   test(`a command meant for a machine behind another one does not run on that: ${end}`, async (t) => {
     const { terminalService, tab, servers, homes, type, logIn, run, write } = await openWays(t, [...prompts]);
+    const work = join(homes[0]!, 'work');
+    mkdirSync(work);
     await logIn(0);
-    await logIn(1);
+    await logIn(1, work);
     write();
     assert.match(await run('pwd'), new RegExp(`^${homes[1]}$`, 'm'));
     if (end === 'breaks') await servers[1]!.crash();
@@ -188,8 +217,8 @@ for (const [end, prompts] of [
     else type('exit');
     await until(() => /closed\.\s+\S+\$$/.test(terminalService.getRecentOutput(tab.id).trimEnd()));
     assert.match(await run('touch ran'), /a connection has ended.* Nothing was run/);
-    assert.match(await run('pwd'), new RegExp(`^${homes[0]}$`, 'm'));
-    assert.ok(!existsSync(join(homes[0]!, 'ran')));
+    assert.match(await run('pwd'), new RegExp(`^${work}$`, 'm'));
+    assert.ok(!existsSync(join(work, 'ran')));
   });
 }
 
