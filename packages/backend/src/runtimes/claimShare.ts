@@ -21,7 +21,9 @@ const ANSWER_LOOK_MS = 250;
 export async function claimShare(directory: string, answerLimitMs = ANSWER_LIMIT_MS): Promise<boolean> {
   const path = join(directory, 'server.host');
   const way = wayTo(directory);
-  const [held, asked] = ['held', 'asked'].map((word) => `${word} ${randomUUID()} ${way}`) as [string, string];
+  const held = `held ${randomUUID()} ${way}`;
+  // Names no way: who was broken off while it asked had no stores.
+  const asked = `asked ${randomUUID()}`;
   const read = () => readFile(path, 'utf8').catch(() => '');
 
   const isFree = await writeFile(path, held, { flag: 'wx' }).then(
@@ -71,4 +73,7 @@ function leaveStores(directory: string): void {
     `Another Tovrel has taken over ${directory} while this one gave no answer. This one ends, and writes nothing more there.`,
   );
   process.kill(process.pid, 'SIGKILL');
+  // Linux spares the first process of a container its own signals. Whatever listens to its end would write there.
+  process.removeAllListeners('exit');
+  process.exit(1);
 }

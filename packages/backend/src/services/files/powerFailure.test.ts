@@ -45,7 +45,11 @@ for (const kind of ['xfs', 'ext4'] as const) {
         const directory = temporaryDirectory(t);
         const paths = names.map((name) => join(directory, name));
         for (const [index, path] of paths.entries()) writeFileSync(path, contentOf(names[index]!));
-        await files.transferEntries('local', paths, tab, join(disk.path, tab), { mode: 'move' });
+        // Every other one replaces an earlier file.
+        for (const name of names.filter((_, index) => index % 2 === 0))
+          writeFileSync(pathOf(tab, name), 'old', { flush: true });
+        const options = { mode: 'move', overwrite: true };
+        await files.transferEntries('local', paths, tab, join(disk.path, tab), options);
         assert.deepEqual(readdirSync(directory), []);
       }
       await checkAll(names);

@@ -16,7 +16,8 @@ export async function syncTarget(
 ): Promise<void> {
   const syncDisk = async () => {
     const command = `sync -f ${quoteUnixWord(targetDirectory)} && echo synced`;
-    const answer = await terminals.execOnTerminal(terminalId, command, DISK_LIMIT_MS);
+    // Start files that ask something get an end for an answer.
+    const answer = await terminals.execOnTerminal(terminalId, command, DISK_LIMIT_MS, { stdin: '' });
     return answer?.stdout.trim() === 'synced';
   };
   if (paths.length > FEW_FILES && (await cancellation.awaitWithCancellation(syncDisk))) return;

@@ -11,6 +11,8 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { openTestTabs } from '@tovrel/testing/testTabs.ts';
@@ -177,6 +179,25 @@ test('a target that knows no letter case is not given two names that it takes fo
     const move = files.transferEntries('local', sources, 'local', to, { ...overwrite, mode: 'move' });
     await assert.rejects(move, /cannot hold both/);
     assert.deepEqual([readTree(from), readTree(to)], [before, { 'd/': '' }]);
+  }
+});
+
+test('a copy counts where a file that is open for reading only cannot be synced, unless that tells of a loss', async (t) => {
+  const { from, to } = makePlaces(t, { x: 'new' }, { x: 'old' });
+  const copyTo = (target: string) => files.transferEntries('local', [join(from, 'x')], target, to, overwrite);
+  await using file = await open(join(from, 'x'));
+  const { SFTP } = createRequire(import.meta.url)('ssh2/lib/protocol/SFTP.js');
+  let answer: { code: unknown };
+  t.mock.method(Object.getPrototypeOf(file), 'sync', () => Promise.reject(answer));
+  t.mock.method(SFTP.prototype, 'ext_openssh_fsync', (_handle: Buffer, done: (error: unknown) => void) =>
+    done(answer),
+  );
+  // As the system and a server say that it is not permitted, that the file is not open so, and that the disk fails.
+  for (const [target, codes] of Object.entries({ local: ['EACCES', 'EBADF', 'EIO'], alice: [3, 2, 4] })) {
+    const [refused, notOpen, lost] = codes.map((code) => Object.assign(new Error(`${code}`), { code }));
+    for (answer of [refused!, notOpen!]) await copyTo(target);
+    answer = lost!;
+    await assert.rejects(copyTo(target), answer);
   }
 });
 

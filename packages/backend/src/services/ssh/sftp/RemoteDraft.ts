@@ -16,10 +16,9 @@ import {
   sftpOpen,
   sftpReplace,
   sftpStat,
-  sftpSync,
   sftpUnlink,
 } from './sftpRequests.ts';
-import { finishInPlace, openInPlace, writeInPlace } from './writeInPlace.ts';
+import { cutInPlace, openInPlace, writeInPlace } from './writeInPlace.ts';
 
 const PERMISSION_DENIED = 3;
 const CLOSE_LIMIT_MS = 1000;
@@ -90,19 +89,16 @@ export class RemoteDraft implements Draft {
     return writeRange(this.#sftp, this.#handle, bytes, position, requestBytes);
   }
 
-  /** What replaces an earlier file is on the disk before. New files and names are left to whoever copies. */
+  /** Whoever copies waits for the disk, for all files at once. */
   async commit(content?: Buffer): Promise<void> {
-    if (this.isInPlace) {
-      if (content) await this.write(content, 0);
-      this.#isOpen = false;
-      return finishInPlace(this.#sftp, this.#handle, this.#end);
-    }
+    const { isInPlace, replacementPath } = this;
+    const writing = content && this.write(content, 0);
+    if (isInPlace) await writing;
     this.#isOpen = false;
-    const { replacementPath } = this;
     // A server works through its requests in their order.
     await Promise.all([
-      content && this.write(content, 0),
-      replacementPath && sftpSync(this.#sftp, this.#handle),
+      writing,
+      isInPlace && cutInPlace(this.#sftp, this.#handle, this.#end),
       sftpClose(this.#sftp, this.#handle),
     ]);
     if (replacementPath) await sftpReplace(this.#sftp, replacementPath, this.#path);

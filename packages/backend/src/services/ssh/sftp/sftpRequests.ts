@@ -284,7 +284,7 @@ export async function sftpSync(sftp: SFTPWrapper, handle: Buffer): Promise<void>
   });
 }
 
-/** The same for what stands at a path. Nobody can wait for what may not be read, or has gone again. */
+/** The same for what stands at a path, and was closed. Nobody can wait for what may not be read, or has gone again. */
 export async function syncPath(sftp: SFTPWrapper, path: string): Promise<void> {
   // The library tells only who asks with an open file.
   const announced: object | undefined = Reflect.get(sftp, '_extensions');
@@ -293,7 +293,11 @@ export async function syncPath(sftp: SFTPWrapper, path: string): Promise<void> {
     if (!isAnswer(error)) throw error;
   });
   if (!handle) return;
-  await Promise.all([sftpSync(sftp, handle), closeQuietly(sftp, handle)]);
+  const syncing = sftpSync(sftp, handle).catch((error) => {
+    // All that servers say of a loss. AIX, for one, syncs nothing that is open for reading only, and has another word for that.
+    if (!isAnswer(error) || error.code === STATUS_FAILURE) throw error;
+  });
+  await Promise.all([syncing, closeQuietly(sftp, handle)]);
 }
 
 /** Closes a handle whose work is done or lost, so that a failure has nothing left to tell. */

@@ -11,7 +11,7 @@ import {
 } from './sftpRequests.ts';
 
 /** Whether the server of a channel cuts open files. Some are told to refuse it. */
-const cutters = new WeakMap<SFTPWrapper, Promise<boolean>>();
+const cutters = new WeakMap<SFTPWrapper, boolean>();
 
 /**
  * Opens a file, or makes it, to write over what it holds. Emptied first, it would lose its room on a full disk to whatever
@@ -19,20 +19,15 @@ const cutters = new WeakMap<SFTPWrapper, Promise<boolean>>();
  */
 export async function openInPlace(sftp: SFTPWrapper, path: string): Promise<Buffer> {
   const handle = await sftpOpen(sftp, path, SFTP_OPEN.write);
-  if (await cutsFiles(sftp, handle)) return handle;
+  if (!cutters.has(sftp)) cutters.set(sftp, await cutsFiles(sftp, handle));
+  if (cutters.get(sftp)) return handle;
   await closeQuietly(sftp, handle);
   return sftpOpen(sftp, path, SFTP_OPEN.truncate);
 }
 
-/** Ends a file that was written over: it is cut to its new length, whatever size the server would tell, and on the disk. */
-export async function finishInPlace(sftp: SFTPWrapper, handle: Buffer, size: number): Promise<void> {
-  const isCut = await cutsFiles(sftp, handle);
-  // A server works through its requests in their order.
-  await Promise.all([
-    isCut && sftpFsetstat(sftp, handle, { size }),
-    sftpSync(sftp, handle),
-    sftpClose(sftp, handle),
-  ]);
+/** Cuts a file that was opened so to its new length, whatever size the server would tell. */
+export async function cutInPlace(sftp: SFTPWrapper, handle: Buffer, size: number): Promise<void> {
+  if (cutters.get(sftp)) await sftpFsetstat(sftp, handle, { size });
 }
 
 export async function writeInPlace(sftp: SFTPWrapper, path: string, content: Uint8Array): Promise<void> {
@@ -43,15 +38,18 @@ export async function writeInPlace(sftp: SFTPWrapper, path: string, content: Uin
     void closeQuietly(sftp, handle);
     throw error;
   }
-  await finishInPlace(sftp, handle, content.length);
+  // A server works through its requests in their order.
+  await Promise.all([
+    cutInPlace(sftp, handle, content.length),
+    sftpSync(sftp, handle),
+    sftpClose(sftp, handle),
+  ]);
 }
 
 /** To change nothing of a file changes nothing, and shows whether the server would. */
 function cutsFiles(sftp: SFTPWrapper, handle: Buffer): Promise<boolean> {
-  return cutters.getOrInsertComputed(sftp, () =>
-    sftpFsetstat(sftp, handle, {}).then(
-      () => true,
-      (error) => !isAnswer(error),
-    ),
+  return sftpFsetstat(sftp, handle, {}).then(
+    () => true,
+    (error) => !isAnswer(error),
   );
 }

@@ -14,7 +14,7 @@ import { dirname, join } from 'node:path';
 import { draftName } from '../../../util/disk/draftName.ts';
 import { markSpecial, refuseSpecialTarget } from '../fileSystemEntries.ts';
 import { MAX_KEPT_BYTES } from '../MAX_KEPT_BYTES.ts';
-import { finishInPlace, openInPlace, syncFile, writeFully, writeInPlace } from './localFileHandles.ts';
+import { cutInPlace, openInPlace, writeFully, writeInPlace } from './localFileHandles.ts';
 
 const DEFAULT_MODE = 0o666;
 
@@ -112,14 +112,13 @@ export class LocalDraft {
   }
 
   /**
-   * Completes the file; `content` is all of it when nothing has been written yet. It is on the disk before an earlier one goes.
-   * New files and names are left to whoever copies, for all of them at once.
+   * Completes the file; `content` is all of it when nothing has been written yet. Whoever copies waits for the disk, for all
+   * files at once.
    */
   async commit(content?: Buffer): Promise<void> {
     if (content) await this.write(content, 0);
     const replacement = this.#createdPath === this.#path ? undefined : this.#createdPath;
-    if (this.isInPlace) await finishInPlace(this.#file, this.#end);
-    else if (replacement) await syncFile(this.#file);
+    if (this.isInPlace) await cutInPlace(this.#file, this.#end);
     await this.#file.close();
     if (replacement) await rename(replacement, this.#path);
   }

@@ -300,7 +300,7 @@ async function loadPty(): Promise<typeof import('@lydell/node-pty')> {
 /** Its whole path: by a mere name node-pty would not find it in the last folder of Windows' search path. */
 function pickShell(configured: string | undefined): string {
   const wanted = configured || defaultShell();
-  return findProgram([wanted, defaultShell(), '/bin/zsh', '/bin/bash']) ?? wanted;
+  return findProgram([wanted, defaultShell(), '/bin/zsh', '/bin/bash', '/bin/sh']) ?? wanted;
 }
 
 /** At once, since the process may be about to end. */

@@ -28,20 +28,19 @@ export function openInPlace(path: string): Promise<FileHandle> {
 }
 
 /**
- * Ends a file that was written over: it is cut to its new length and on the disk from then on. Emptied at the start, it would
- * lose its room on a full disk to whatever fills that, and neither the new nor the old content would fit any more.
+ * Cuts a file that was written over to its new length. Emptied at the start, it would lose its room on a full disk to whatever
+ * fills that, and neither the new nor the old content would fit any more.
  */
-export async function finishInPlace(file: FileHandle, length: number): Promise<void> {
+export async function cutInPlace(file: FileHandle, length: number): Promise<void> {
   // A pipe or a device has no length. The size of a file is not asked for: a network drive may tell an old one.
-  if (!(await file.stat()).isFile()) return;
-  await file.truncate(length);
-  await syncFile(file);
+  if ((await file.stat()).isFile()) await file.truncate(length);
 }
 
 export async function writeInPlace(path: string, content: string | Uint8Array): Promise<void> {
   await using file = await openInPlace(path);
   await file.writeFile(content);
-  await finishInPlace(file, Buffer.byteLength(content));
+  await cutInPlace(file, Buffer.byteLength(content));
+  await syncFile(file);
 }
 
 /** What file systems answer that have nothing to sync, as the system's own, or cannot, as some network drives. */

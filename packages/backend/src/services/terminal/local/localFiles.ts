@@ -20,7 +20,7 @@ import { DiskThreads } from './DiskThreads.ts';
 import type { EntryStatus } from './diskJobs.ts';
 import { copyLocalFile } from './localFileCopy.ts';
 import {
-  finishInPlace,
+  cutInPlace,
   openForReading,
   openInPlace,
   syncFile,
@@ -44,6 +44,8 @@ const STATUS_LIMIT_MS = 10_000;
 const FILES_SYNCED_AT_ONCE = 8;
 /** Windows syncs only what may be written. */
 const SYNC_FLAGS = process.platform === 'win32' ? constants.O_RDWR : constants.O_RDONLY;
+/** An I/O error, a full disk and a used-up quota. */
+const LOSSES: readonly unknown[] = ['EIO', 'ENOSPC', 'EDQUOT'];
 
 /** The file surface of tabs on this machine, which is the same for all of them. */
 export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>> = {
@@ -89,18 +91,21 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
       : open(path, constants.O_RDWR | constants.O_CREAT));
     await writeFully(file, bytes, start);
     const nextOffset = start + bytes.length;
-    if (startsAnew) await finishInPlace(file, nextOffset);
-    else if (options?.close) await syncFile(file);
+    if (startsAnew) await cutInPlace(file, nextOffset);
+    if (options?.close) await syncFile(file);
     return { writtenBytes: bytes.length, nextOffset };
   },
 
   syncFiles: (_ptyId, paths) =>
     forEachUntilFailure(paths, FILES_SYNCED_AT_ONCE, async (path) => {
-      // Nobody can wait for one that may only be written, or has gone again.
-      const file = await open(path, SYNC_FLAGS).catch(() => undefined);
-      if (!file) return;
-      await using _ = file;
-      await syncFile(file);
+      try {
+        await using file = await open(path, SYNC_FLAGS);
+        await file.sync();
+      } catch (error) {
+        // Any other answer says nothing of what was written: older Linux, for one, syncs no file of an SMB share that is open
+        // for reading only.
+        if (LOSSES.includes((error as NodeJS.ErrnoException).code)) throw error;
+      }
     }),
 
   async statFile(_ptyId, path) {
