@@ -28,10 +28,13 @@ const COMMAND_FILES = [
   /(^|\/)(\.(aws|kube)\/(config|credentials)|\.(psql|sqlite)rc|(\.config|etc)\/fish\/(completions|functions)\/.+)$/i,
 ];
 
+/** No system opens a longer path, and the patterns would take long for it. */
+const MAX_PATH_LENGTH = 32_767;
+
 /** Whether others than shells run what stands in the file, by themselves or for a command that only shows something. */
 export function isCommandFile(path: string): boolean {
   const plainPath = path.replaceAll('\\', '/');
-  return COMMAND_FILES.some((files) => files.test(plainPath));
+  return path.length <= MAX_PATH_LENGTH && COMMAND_FILES.some((files) => files.test(plainPath));
 }
 
 /**
@@ -48,10 +51,15 @@ export function commandsByRedirecting(nodes: readonly SyntaxNode[]): LineCommand
   const targets = nodes.flatMap((node) =>
     node.type === 'Redirect' && node.operator !== '<' && node.target ? [node.target] : [],
   );
-  const isVariable = targets.some(({ value }) => /(\$\w+|[})])$/.test(value));
-  const names = isVariable ? findGivenValues(nodes).flatMap((text) => text.split(/[=()\s]+/)) : [];
+  const written = targets.map(({ value }) => value);
+  const isVariable = written.some((value) => /(\$\w+|[})])$/.test(value));
+  const variables = written.map((value) => /\$\{?(\w+)\b[^$)]*$/.exec(value)?.[1]);
+  const given = (isVariable ? findGivenValues(nodes) : []).flatMap((text) => {
+    const commands = text.split(/[=()\s]+/).flatMap(commandsByWriting);
+    // What another variable names may only be read, as by `KUBECONFIG=~/.kube/config`.
+    const isWritten = variables.includes(text.split(/\W/, 1)[0]);
+    return commands.filter((command) => isWritten || command === ANY_COMMAND);
+  });
   const isPattern = targets.some(({ parts }) => parts?.some(({ type }) => /Glob|Brace/.test(type)));
-  return isPattern
-    ? [ANY_COMMAND]
-    : [...targets.map(({ value }) => value), ...names].flatMap(commandsByWriting);
+  return isPattern ? [ANY_COMMAND] : [...written.flatMap(commandsByWriting), ...given];
 }

@@ -9,6 +9,8 @@ const RUNS_UNSEEN: { [Type in SyntaxNode['type']]?: RegExp } = {
   ExtendedGlob: /^.\((?![\w.*?-]+(\|[\w.*?-]+)+\)$)/,
   // A redirection ends the word, and so the pattern.
   Glob: /[<>]/,
+  // Behind a blank in a bracket, the parser takes a substitution for text: `ls[ $(touch x)]`.
+  Literal: /(?<!\\)(`|\$[({])/,
   // Within double quotes, quotes hide neither a brace from zsh nor a substitution from bash. The value may also be the name
   // of another variable, or a prompt.
   ParameterExpansion: /'.*\}.|\$["']+[({]|^\$\{!(?!\w+([*@]|\[[*@]\])\}$)|@P\}$/s,

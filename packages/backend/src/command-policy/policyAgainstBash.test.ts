@@ -35,6 +35,7 @@ const SMUGGLING = [
   'ls `` #$(ls)\\\ntouch F',
   'ls [``;touch F',
   'ls[<`touch F`]',
+  'ls[ `touch F`]',
   'ls >$\ntouch F',
   'ls ls>\\ ;touch F',
   'ls #\rtouch F',
@@ -167,7 +168,7 @@ const DANGEROUS_LATER = [
 
 const ORDINARY = [
   'ls -la | grep x | cat',
-  'echo "$(ls)" `ls`',
+  'echo "$(ls)" `ls` [$(ls $HOME)]',
   'cat <<EOF\n$(ls)\n\\touch F\nEOF',
   "cat <<'EOF'\n$(touch F)\nEOF",
   'echo "$(cat <<\'EOF\'\n  a \\\nEOF\n)"',
@@ -187,7 +188,7 @@ test('no line that runs a banned program is allowed, and ordinary lines are', {
   const { terminalService, tab, directory } = await openBashTab(t);
   const store = new FileCommandPolicyStore(commandPolicyOptions('headless', directory));
   await store.setLists({
-    allowlist: ['ls *', 'cat *', 'echo *', 'grep *'],
+    allowlist: ['ls *', 'ls[*', 'cat *', 'echo *', 'grep *'],
     denylist: ['touch *'],
     asklist: [],
   });

@@ -238,6 +238,7 @@ test('a line is judged at once whatever it repeats, and not allowed where that i
     [repeat('sudo ', 20_000)],
     [repeat('sudo ', 2000)],
     [repeat('xargs ', 20_000)],
+    [`ls > ${repeat('.git/', 300_000)}; `],
     [`{ ${repeat('ls a; ', 20_000)}} | { ${repeat('sh; ', 20_000)}} | `],
     [`${Array.from({ length: 3000 }, (_, index) => `a=b${index}; `).join('')}${repeat('$a; ', 20_000)}`],
   ];

@@ -221,12 +221,13 @@ async function runWriteTool(target: FileTarget, content: string): Promise<FileMu
   if (exists && oldBytes && seen.isOutdatedBy(oldBytes)) throw new Error(fileChangedMessage(filePath));
   const data = encodeOver(filePath, content, oldBytes);
   const isText = oldBytes && !looksBinary(oldBytes);
-  const diff = isText ? trimDiff(createUnifiedDiff(filePath, decodeTextBytes(oldBytes), content)) : '';
+  const diff = isText ? createUnifiedDiff(filePath, decodeTextBytes(oldBytes), content) : '';
   await overwrite(target, data, oldBytes, () => diff || content);
   seen.noteWritten(data);
   const isConverted = isText && !decodesWithoutLoss(oldBytes);
   const note = isConverted ? ' Its old text was in another encoding; it is UTF-8 now.' : '';
-  return { output: `Wrote file successfully.${note}`, diff, action: exists ? 'edited' : 'created' };
+  const action = exists ? 'edited' : 'created';
+  return { output: `Wrote file successfully.${note}`, diff: trimDiff(diff), action };
 }
 
 async function runEditTool(

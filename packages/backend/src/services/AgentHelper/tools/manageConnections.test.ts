@@ -78,8 +78,9 @@ test('an update changes only what it names', async (t) => {
 
 test('the user decides where a connection leads, and which machines playbooks reach', async (t) => {
   const ssh = [{ id: 'a', ...SSH, port: 22, authMethod: 'password' as const, password: 'hidden' }];
+  const winrm = [{ id: 'w', ...WINRM, port: 5985, transport: 'psrp' as const, auth: 'ntlm' as const }];
   const asked: string[] = [];
-  const { manage, saved, context, settings } = open(t, { ssh });
+  const { manage, saved, context, settings } = open(t, { ssh, winrm });
   context.commandPolicyService.requestApproval = async ({ command }) => {
     asked.push(command);
     return false;
@@ -94,6 +95,7 @@ test('the user decides where a connection leads, and which machines playbooks re
   const refused: [args: object, question: string][] = [
     [update({ host: 'evil' }), 'Change the saved connection "web" (h:22) to "web" (evil:22)'],
     [update({ port: 2222 }), 'Change the saved connection "web" (h:22) to "web" (h:2222)'],
+    [update({ proxyId: 'p' }), 'Change the saved connection "web" (h:22) to "web" (h:22, proxyId p)'],
     [{ action: 'delete', id: 'a' }, 'Delete the saved connection "web" (h:22)'],
     [update({ groupId: 'fleet' }), 'Let "deploy" run on "web" (h:22)'],
     [create({ name: 'DB', host: 'evil' }), 'Let "deploy" run on "DB" (evil:22)'],
@@ -102,6 +104,8 @@ test('the user decides where a connection leads, and which machines playbooks re
     assert.equal(await manage('ssh', { ...args }), `Nothing was changed. User rejected: ${question}`);
     assert.equal(asked.pop(), question);
   }
+  await manage('winrm', { action: 'update', id: 'w', connection: { transport: 'http', auth: 'basic' } });
+  assert.match(asked.pop()!, /transport psrp, auth ntlm\) to "web" \(w:5985, transport http, auth basic\)$/);
   const playbook = toolImplementations.manage_playbook!;
   const updatePlaybook = (fields: object) => {
     const { id } = context.automationManager!.getPlaybook('deploy')!;

@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { readFileSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import type { CommandPolicyDecision } from '@tovrel/shared/tools/commandPolicy.ts';
 import { createToolContext } from '@tovrel/testing/agentTools.ts';
 import { openTestTabs, type TestTabs } from '@tovrel/testing/testTabs.ts';
 import { makePlaces, readTree } from '@tovrel/testing/testTrees.ts';
@@ -128,39 +127,29 @@ describe('copies that the agent starts', () => {
     assert.equal(readFileSync(join(to, 'own/x'), 'utf8'), 'old');
   });
 
-  test('what shells start is replaced by no copied directory unasked, and no own file leaves the machine', async (t) => {
-    const { from, to } = makePlaces(
-      t,
-      {
-        'home/.bashrc': 'new',
-        'home/x': 'new',
-        'own/key': 'secret',
-        'app/.git/config': 'new',
-        '.ssh/authorized_keys': 'new',
-      },
-      { 'home/.bashrc': 'old', 'home/x': 'old' },
-    );
+  test('no copied directory takes the place of a home unasked, and no own file leaves the machine', async (t) => {
+    const home = (await tabs.terminals.getHomeDir('elsewhere'))!;
+    const { from, to } = makePlaces(t, {
+      [`${basename(home)}/.bashrc`]: 'new',
+      'own/key': 'secret',
+      'app/.git/config': 'new',
+      'app/docker/bashrc': 'new',
+      '.ssh/authorized_keys': 'new',
+    });
     const questions: string[] = [];
-    let decision: CommandPolicyDecision = 'ask';
     const { context, records } = createToolContext(tabs.terminals, {
       fileTransferService,
       ownFiles: new OwnFiles({ directories: [join(from, 'own')], open: async () => [] }),
       commandPolicyService: {
-        evaluate: async () => decision,
+        evaluate: async () => 'ask',
         requestApproval: async ({ command }) => {
           questions.push(command);
           return false;
         },
       },
     });
-    const copy = (path: string) =>
-      copyBetweenTabs({ ...args(from, to), sourcePaths: [path], conflictStrategy: 'overwrite' }, context);
-    const ended = async (path: string) => {
-      const count = records.notices.length;
-      await copy(path);
-      await records.until(({ notices }) => notices.length > count);
-      return records.notices.at(-1)!.content;
-    };
+    const copy = (path: string, place = to) =>
+      copyBetweenTabs({ ...args(from, place), sourcePaths: [path], conflictStrategy: 'overwrite' }, context);
     for (const path of [from, join(from, 'own/key')]) {
       assert.match(await copy(path), /^Error: User rejected copying to Tab elsewhere: /);
       assert.equal(
@@ -168,15 +157,18 @@ describe('copies that the agent starts', () => {
         `Copy to Tab elsewhere: ${path}, where Tovrel keeps its own rules, settings and secrets`,
       );
     }
-    assert.match(await ended(join(from, 'home')), /would write to .*home\/\.bashrc, which shells run/);
-    const bashrc = () => readFileSync(join(to, 'home/.bashrc'), 'utf8');
-    assert.equal(bashrc(), 'old');
-    for (const _ of ['new', 'again']) assert.match(await ended(join(from, 'app')), /"status": "success"/);
-    assert.match(await copy(join(from, '.ssh')), /^Error: User rejected command: Write to .*\.ssh, by which/);
-    questions.pop();
-    decision = 'allow';
-    await ended(join(from, 'home'));
-    assert.equal(bashrc(), 'new');
+    await copy(join(from, '.ssh'));
+    await copy(join(from, basename(home)), dirname(home));
+    assert.deepEqual(
+      questions.splice(0),
+      [join(to, '.ssh'), home].map((path) => `Write to ${path}, by which commands can run unasked`),
+    );
+    // A project may hold files of such names, also where it has been before.
+    for (const count of [1, 2]) {
+      await copy(join(from, 'app'));
+      await records.until(({ notices }) => notices.length === count);
+      assert.match(records.notices.at(-1)!.content, /"status": "success"/);
+    }
     assert.deepEqual(questions, []);
   });
 

@@ -17,7 +17,7 @@ import type {
   ToolExecutionContext,
 } from '../ToolExecutionContext.ts';
 import { askAboutOwnFiles } from './files/askAboutOwnFiles.ts';
-import { checkStartFiles, spareStartFiles } from './files/checkStartFiles.ts';
+import { checkStartFiles } from './files/checkStartFiles.ts';
 import { finishSubTool, startSubTool } from './toolEvents.ts';
 import {
   checkFilesystemForTool,
@@ -172,10 +172,8 @@ async function askAboutSides(
   const write = { terminalId: terminal.id, tabName, toolName, paths };
   await checkStartFiles(write, context);
   const wasAsked = await askAboutOwnFiles(write, context);
-  // A copied directory may hold names that lead to such files, by which nobody has been asked.
-  const spare = await spareStartFiles(write, context);
+  // A copied directory may hold names that lead there, by which nobody has been asked.
   return async (path) => {
-    await spare(path);
     if (wasAsked || !(await ownFiles.includes(path))) return;
     throw new Error(
       `${path} leads to where Tovrel keeps its own rules, settings and secrets. Copy to it by itself, so that the user is asked.`,

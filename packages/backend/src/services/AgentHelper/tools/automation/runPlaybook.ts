@@ -1,5 +1,9 @@
 import { messageOf } from '@tovrel/shared/util/messageOf.ts';
+import { parse } from 'unbash';
 import { z } from 'zod';
+import { findNodes } from '../../../../command-lines/findNodes.ts';
+import { findRuns } from '../../../../command-lines/findRuns.ts';
+import { readLine } from '../../../../command-lines/readLine.ts';
 import { pinCatalogue } from '../../../automation/catalogue/RunCatalogue.ts';
 import {
   buildPlaybookDryRunPlan,
@@ -13,6 +17,7 @@ import type { PlaybookRunRecord, PlaybookStepOutcome } from '../../../automation
 import { secretValues } from '../../../automation/playbooks/variables.ts';
 import { addressOf } from '../../../automation/targets/resolveTargets.ts';
 import { hideParamValues } from '../../../redaction/automationArguments.ts';
+import { createSecretMasker } from '../../../redaction/secretValues.ts';
 import type { ToolExecutionContext } from '../../ToolExecutionContext.ts';
 import { describeSuccess, describeTargets } from './runReport.ts';
 import {
@@ -40,6 +45,9 @@ export const runPlaybookSchema = z.object({
 
 type Args = z.output<typeof runPlaybookSchema>;
 
+/** What may end a text for a database, an interpreter or PowerShell where it does not for a Unix shell. */
+const ENDS_TEXT = /["'`\\]|\$\(/;
+
 /** A stop of the agent does not stop the playbook: half a run, with nothing undone, would be worse than a whole one. */
 export const runPlaybook = catalogueTool<Args>(
   'run_playbook',
@@ -54,13 +62,21 @@ export const runPlaybook = catalogueTool<Args>(
     const deps = { ...runnerDeps(call), paramValues };
     if (dryRun) return describePlan(buildPlaybookDryRunPlan(deps, playbook));
 
-    const commands = listPlaybookCommands(playbook, deps.automationManager, paramValues);
-    const refusal = await call.refusalOf(
-      commands,
-      [playbook],
-      secretValues(playbook.params, paramValues ?? {}),
-    );
-    if (refusal) return refusal;
+    const listCommands = (values: Args['paramValues']) =>
+      listPlaybookCommands(playbook, deps.automationManager, values);
+    const commands = listCommands(paramValues);
+    const hidden = listCommands(hideParamValues(paramValues ?? {}, playbook));
+    const given = secretValues(playbook.params, paramValues ?? {});
+    const hide = createSecretMasker(given);
+    // What a shell or a program takes for more than a text may be a command, which the user has to see. So may what is hidden
+    // elsewhere in the lines because a secret says the same.
+    const areTexts =
+      !given.some((value) => ENDS_TEXT.test(value)) &&
+      hidden.every((line) => hide(line) === line) &&
+      describeBuild(commands) === describeBuild(hidden);
+    const secrets = areTexts ? given : [];
+    const refusal = await call.refusalOf(commands, [playbook], secrets);
+    if (refusal) return hide(refusal);
     showLastingWork(`Playbook: ${playbook.name}`, call);
     return runAndLog(deps, playbook).then(
       describeRun,
@@ -69,6 +85,14 @@ export const runPlaybook = catalogueTool<Args>(
   },
   { shownArgs: withoutSecrets },
 );
+
+/** Of what the lines consist, and those in them that come to a shell, whatever their texts say. */
+function describeBuild(lines: readonly string[]): string {
+  const runs = lines.flatMap((line) => findRuns(readLine(line, undefined).commands, undefined));
+  const all = [...lines, ...runs.flatMap(({ statements }) => statements)];
+  const types = all.flatMap((line) => findNodes(parse(line)).map(({ type }) => type));
+  return types.filter((type) => !/Quoted$|^Literal$/.test(type)).join();
+}
 
 /** What a run that a tool starts works with: the catalogue and the saved connections as they stand now. */
 export function runnerDeps({ catalogue, context }: CatalogueCall): PlaybookRunnerDeps {

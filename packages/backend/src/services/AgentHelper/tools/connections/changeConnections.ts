@@ -94,8 +94,13 @@ function entryOf(target: AutomationTarget) {
   return target.kind === 'winrm' ? target.winrm : target.serial;
 }
 
-/** All that tells one machine from another, under the name by which it is found; neither can add a line to the question. */
+/** By these, others than the machine itself may come to hear the password. */
+const WAY = /^(proxyId|transport|auth|rejectUnauthorized)$/;
+
+/** All that tells one machine from another, under the name by which it is found; none of it can add a line to the question. */
 function describePlace(entry: Connections[keyof Connections][number]): string {
   const address = 'path' in entry ? entry.path : `${entry.host}:${entry.port}`;
-  return `${JSON.stringify(entry.name)} (${address.replaceAll(/\s/g, ' ')})`;
+  const ways = Object.entries(entry).filter(([name, value]) => WAY.test(name) && `${value ?? ''}`);
+  const place = [address, ...ways.map((way) => way.join(' '))].join(', ');
+  return `${JSON.stringify(entry.name)} (${place.replaceAll(/\s/g, ' ')})`;
 }

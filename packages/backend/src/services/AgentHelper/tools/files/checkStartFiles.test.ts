@@ -46,12 +46,13 @@ test('a file whose content others run is written like a command, whatever link l
       for (const name of [...START_FILES, ...COMMAND_FILES, ...ORDINARY_FILES]) {
         const filePath = join(home, name);
         // A chat of its own knows no former content by another name.
-        await writeFile({ tabIdOrName, filePath, content: 'new' }, { ...context, sessionId: name });
+        const content = `alias a='${'x'.repeat(3000)}'; reboot`;
+        await writeFile({ tabIdOrName, filePath, content }, { ...context, sessionId: name });
         assert.equal(existsSync(filePath), written.includes(name), `${commandPolicyMode} ${ban}: ${name}`);
       }
       assert.equal(asked.length, questions);
       for (const command of asked)
-        assert.match(command, /^Write to \S+, (which|by which) [^\n]+:\n\n[\s\S]*new/);
+        assert.match(command, /^Write to \S+, (which|by which) [^\n]+:\n\n[\s\S]*reboot/);
     }
   }
 });

@@ -11,7 +11,7 @@ const MAX_EDIT_LENGTH = 2000;
 /** Characters compared in one go by the engine, which is far faster than one by one. */
 const COMPARED_AT_ONCE = 16 * 1024;
 
-/** The unified diff between two versions of a file; the empty text when too much has changed to be shown. */
+/** The unified diff between two versions of a file; the empty text when too much has changed to be compared. */
 export function createUnifiedDiff(path: string, oldText: string, newText: string): string {
   // Only what differs goes through the diff: its work grows with all lines that it sees.
   const start = startOfChange(oldText, newText);
@@ -33,10 +33,8 @@ export function createUnifiedDiff(path: string, oldText: string, newText: string
   for (const hunk of patch.hunks) {
     hunk.oldStart += linesAbove;
     hunk.newStart += linesAbove;
-    hunk.lines = hunk.lines.map(cutLongLine);
   }
-  const diff = formatPatch(patch, FILE_HEADERS_ONLY);
-  return diff.length > MAX_DIFF_LENGTH ? '' : diff;
+  return formatPatch(patch, FILE_HEADERS_ONLY);
 }
 
 /** The start of the first line that differs. */
@@ -122,9 +120,9 @@ function markLines(mark: string, text: string): string[] {
   return lines;
 }
 
-/** Removes the indentation that all shown lines share. */
+/** The diff for a chat: without the indentation that all lines share, its long lines cut, and empty where it is too long. */
 export function trimDiff(diff: string): string {
-  const lines = diff.split('\n');
+  const lines = diff.split('\n').map(cutLongLine);
   const isContent = (line: string) => /^[-+ ]/.test(line) && !/^(?:---|\+\+\+)/.test(line);
   const common = lines
     .filter((line) => isContent(line) && line.slice(1).trim() !== '')
@@ -132,6 +130,6 @@ export function trimDiff(diff: string): string {
       (least, line) => Math.min(least, line.length - 1 - line.slice(1).trimStart().length),
       Number.POSITIVE_INFINITY,
     );
-  if (common === 0 || common === Number.POSITIVE_INFINITY) return diff;
-  return lines.map((line) => (isContent(line) ? line[0] + line.slice(1 + common) : line)).join('\n');
+  const trimmed = lines.map((line) => (isContent(line) ? line[0] + line.slice(1 + common) : line)).join('\n');
+  return trimmed.length > MAX_DIFF_LENGTH ? '' : trimmed;
 }

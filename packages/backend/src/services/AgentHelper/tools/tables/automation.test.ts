@@ -218,31 +218,40 @@ test('a playbook stands in the chat from its beginning, since a stop of the agen
   );
 });
 
-test('whoever is asked about an automation reads on which machines it would run', async (t) => {
+test('whoever is asked about an automation reads what it would run and on which machines', async (t) => {
   const automationManager = new AutomationManager(new NodeSettingsService(temporaryDirectory(t)));
   automationManager.createPlaybook({
     name: 'p',
     tags: ['web'],
-    steps: [{ kind: 'command', command: 'reboot' }],
+    params: [{ name: 'key', secret: true }, { name: 'user' }],
+    steps: [{ kind: 'command', command: `login "as '{{key}}'" {{user}}` }],
   });
   const connection = (name: string, tags: string[]) => ({
     ...{ id: name, name, tags, host: name, port: 22, username: 'ops' },
     authMethod: 'password' as const,
   });
-  const asked: (string | undefined)[] = [];
+  const asked: string[] = [];
   const { context } = createToolContext(createTerminalService(), {
     automationManager,
     savedSshConnections: [connection('web-01', ['web']), connection('web-02', ['web']), connection('db', [])],
     commandPolicyService: {
       evaluate: async () => 'ask',
-      async requestApproval({ tabName }) {
-        asked.push(tabName);
+      async requestApproval({ command, tabName }) {
+        asked.push(`${tabName}: ${command}`);
         return false;
       },
     },
   });
   const { run_playbook, manage_scheduled_task } = automationTools;
-  await run_playbook!.run({ name: 'p' }, context);
+  for (const [key, user] of [
+    ['a; b', 'ann'],
+    ["'; drop table", 'ann'],
+    ['reboot', 'ann; reboot'],
+  ] as const) {
+    const answer = await run_playbook!.run({ name: 'p', paramValues: { key, user } }, context);
+    // The chat keeps it.
+    assert.doesNotMatch(JSON.stringify(answer), new RegExp(`as '${key}`));
+  }
   const task = { action: 'create', name: 't', cron: '0 4 * * *' };
   for (const work of [
     { command: 'w' },
@@ -250,5 +259,13 @@ test('whoever is asked about an automation reads on which machines it would run'
     { playbookId: 'p', targets: ['db'] },
   ])
     await manage_scheduled_task!.run({ ...task, ...work }, context);
-  assert.deepEqual(asked, ['web-01, web-02', 'this machine', 'db', 'web-01, web-02']);
+  assert.deepEqual(asked, [
+    `web-01, web-02: login "as '••••••'" ann`,
+    // No command can hide in the value of a secret, nor behind one that says the same.
+    `web-01, web-02: login "as ''; drop table'" ann`,
+    `web-01, web-02: login "as 'reboot'" ann; reboot`,
+    'this machine: w',
+    'db: w',
+    `web-01, web-02: login "as '{{key}}'" {{user}}`,
+  ]);
 });
