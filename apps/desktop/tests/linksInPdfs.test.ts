@@ -16,7 +16,7 @@ import { leaveClosingToHost, pointIn } from './drivers/workspaceDriver.ts';
 await requireDisplay();
 
 /** With these a browser loads, closes or opens something, and would do so to the page around the PDF. */
-const BROWSER_KEYS = ['ctrl+r', 'F5', 'alt+Left', 'ctrl+n', 'ctrl+t', 'ctrl+o', 'ctrl+shift+w', 'ctrl+w'];
+const BROWSER_KEYS = 'ctrl+r F5 alt+Left ctrl+n ctrl+t ctrl+o ctrl+p ctrl+shift+w ctrl+w'.split(' ');
 
 test("a PDF leads to the user's own browser, and neither its links nor the keys over it touch a window", async (t) => {
   const visits: unknown[] = [];
@@ -67,6 +67,16 @@ test("a PDF leads to the user's own browser, and neither its links nor the keys 
   assert.deepEqual(new Set(home.opened()), new Set([link]));
   assert.deepEqual(visits, []);
   assert.deepEqual(desktop.pages, [main, detached]);
+
+  // The browser prints by a page of its own, which must live on.
+  const browser = await main.context().browser()!.newBrowserCDPSession();
+  const corner = await pointIn(main.locator('.file-editor iframe'), 1, 0);
+  await main.mouse.click(corner.x - 70, corner.y + 28);
+  await waitFor('the preview', async () => {
+    const { targetInfos } = await browser.send('Target.getTargets');
+    return targetInfos.some(({ url }) => url.startsWith('chrome-untrusted://print/'));
+  });
+  await display.xdotool('key', 'Escape');
 
   // A key is the browser's own where no guard has come yet, as none ever does here.
   await main.bringToFront();

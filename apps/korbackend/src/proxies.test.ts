@@ -98,7 +98,7 @@ async function tryIn(port: number, headers: Record<string, string>) {
     const { host = url, ...others } = headers;
     const lines = Object.entries({ Host: host, ...others }).map(([name, value]) => `${name}: ${value}\r\n`);
     const client = connect(port, '127.0.0.1', () =>
-      client.write(`GET /api/v1/health HTTP/1.1\r\n${lines.join('')}\r\n`),
+      client.write(`GET /api/v1/methods HTTP/1.1\r\n${lines.join('')}\r\n`),
     );
     client.once('data', (data) => {
       client.destroy();

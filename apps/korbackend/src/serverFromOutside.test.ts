@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { request } from 'node:http';
+import { createConnection } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
@@ -15,7 +16,7 @@ const run = promisify(execFile);
 type Headers = Record<string, string>;
 
 async function httpStatus(url: string, headers: Headers): Promise<number | undefined> {
-  const [response] = await once(request(`${url}/api/v1/health`, { headers }).end(), 'response');
+  const [response] = await once(request(`${url}/api/v1/methods`, { headers }).end(), 'response');
   response.resume();
   return response.statusCode;
 }
@@ -55,6 +56,12 @@ test('programs of this machine and holders of a token get in, by WebSocket and b
     assert.deepEqual(answers, isAdmitted ? [0, 200] : [1008, 401], JSON.stringify(headers));
   }
   assert.deepEqual(await (await connect(relayed)).call('gateway:isSameMachine'), { sameMachine: false });
+  // The health checks of HAProxy and Apache, which serve nobody while they are refused.
+  for (const lines of ['', 'Host: 127.0.0.1\r\n']) {
+    const check = createConnection(Number(new URL(url).port), '127.0.0.1');
+    check.write(`GET /api/v1/health HTTP/1.0\r\n${lines}\r\n`);
+    assert.match(String(await once(check, 'data')), /^HTTP\/1.1 200 /);
+  }
 
   const neighbour = await connect();
   const holder = new WebSocket(url, { headers: relayed });

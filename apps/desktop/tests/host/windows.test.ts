@@ -7,12 +7,13 @@ import { isDeepStrictEqual, promisify } from 'node:util';
 import { luminance } from '@tovrel/shared/themes/colors.ts';
 import { Tovrel_DARK } from '@tovrel/shared/themes/themes.ts';
 import { BACKEND_SETTINGS_FILE } from '@tovrel/testing/desktop/DesktopHome.ts';
-import { HOST_MAIN } from '@tovrel/testing/desktop/HostProcess.ts';
+import { HOST_MAIN, HostProcess } from '@tovrel/testing/desktop/HostProcess.ts';
 import { startDesktop } from '@tovrel/testing/desktop/startDesktop.ts';
 import { requireDisplay } from '@tovrel/testing/desktop/VirtualDisplay.ts';
 import { waitFor } from '@tovrel/testing/desktop/waitFor.ts';
-import type { Page } from 'playwright-core';
+import { chromium, type Page } from 'playwright-core';
 import { watchColor } from '../drivers/watchColor.ts';
+import { leaveClosingToHost } from '../drivers/workspaceDriver.ts';
 
 await requireDisplay();
 
@@ -98,6 +99,27 @@ test("the browser's own keys do nothing, a second start brings the window forwar
   await display.xdotool('key', 'alt+F4');
   assert.equal(await desktop.host.exited, 0);
   assert.deepEqual(JSON.parse(home.read(BACKEND_SETTINGS_FILE)).layout.panelOrder, ['told 1']);
+});
+
+test('a window that nobody has touched asks before its cross ends a running command', async (t) => {
+  const desktop = await startDesktop(t, { display: true });
+  const cross = await desktop.page.evaluate(() => [screenX + outerWidth - 11, screenY - 10]);
+  await desktop.stop();
+  desktop.host = new HostProcess(desktop.home);
+  const browser = await chromium.connectOverCDP(await desktop.host.browserAddress());
+  const page = await waitFor('the window', () => browser.contexts()[0]!.pages()[0]);
+  leaveClosingToHost(page);
+  const session = await page.context().newCDPSession(page);
+  // What Playwright itself evaluates counts as the user's doing.
+  const evaluate = async (expression: string) =>
+    (await session.send('Runtime.evaluate', { expression, awaitPromise: true })).result.value;
+  await waitFor('its tabs', () => evaluate('!appStore.closing.mayClose()'));
+  await evaluate(`korvash.terminal.write(appStore.terminalTabs[0].id, 'sleep 888\\r')`);
+  await waitFor('the command', () =>
+    evaluate('korvash.terminal.listRunningCommands().then(([one]) => !!one)'),
+  );
+  await desktop.display.xdotool('mousemove', ...cross, 'click', 1);
+  await page.getByRole('alertdialog', { name: 'Close Window' }).getByText('sleep 888').waitFor();
 });
 
 test('docks and panels find the icon of each window, in sizes of their own', async (t) => {

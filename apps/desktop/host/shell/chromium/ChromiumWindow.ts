@@ -188,6 +188,8 @@ export class ChromiumWindow implements ShellWindow {
       if (!isPage) return;
       hasLoaded = true;
       this.page.markLoaded();
+      // Else the browser would close a window without asking its page, as long as nobody has clicked or typed there.
+      this.#call('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
     };
     // An application window has no reload button. A page that dies while it loads would do so for ever.
     const onCrash = () => {

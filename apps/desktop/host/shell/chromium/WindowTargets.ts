@@ -32,7 +32,9 @@ export class WindowTargets {
 
   async watch(pipe: DevToolsPipe): Promise<void> {
     const judge = ({ targetInfo: { targetId, type, url, openerId } }: { targetInfo: TargetInfo }) => {
-      if (type !== 'page' || this.#judged.has(targetId) || url.startsWith('devtools:')) return;
+      if (type !== 'page' || this.#judged.has(targetId)) return;
+      // The developer tools and the dialog for printing belong to a window.
+      if (/^(devtools:|chrome:\/\/print\/)/.test(url)) return;
       // It has not said yet where it is going.
       if (url === '' || (url === 'about:blank' && this.#expected.size > 0)) return;
       this.#judged.add(targetId);

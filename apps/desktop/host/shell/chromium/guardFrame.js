@@ -11,8 +11,8 @@ if (window !== top) {
       actions[act] = (...args) => korvashFollow(String(args.find((argument) => argument?.url)?.url));
   }
 
-  // It leaves finding, printing and saving to the browser.
-  const keptLetters = 'fgps';
+  // It leaves finding and saving to the browser, which would print the page around the PDF.
+  const keptLetters = 'fgs';
   const suppress = (event) => {
     if (event.key !== 'F3' && isBrowserShortcut(event, isMac, keptLetters)) event.preventDefault();
   };

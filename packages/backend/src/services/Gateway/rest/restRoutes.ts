@@ -17,6 +17,8 @@ export interface RestRoute {
 export const PASS_THROUGH = '';
 export const OPENAPI_DOCUMENT = '__openapi';
 
+export const HEALTH_PATH = '/api/v1/health';
+
 const noParams = () => ({});
 
 const chatParams: RestRoute['buildParams'] = ({ id }, { message, userInput }) => ({
@@ -28,7 +30,7 @@ export function defaultRestRoutes(): RestRoute[] {
   return [
     {
       method: 'GET',
-      path: '/api/v1/health',
+      path: HEALTH_PATH,
       gatewayMethod: 'gateway:ping',
       description: 'Liveness check',
     },

@@ -4,6 +4,7 @@ import { messageOf } from '@tovrel/shared/util/messageOf.ts';
 import type { RawData } from 'ws';
 import { GatewayConnection, type GatewayRequest, type RequestExecutor } from '../GatewayConnection.ts';
 import type { GatewayTransport } from '../GatewayTransport.ts';
+import { HEALTH_PATH } from '../rest/restRoutes.ts';
 import { WebSocketRpcError } from '../WebSocketRpcError.ts';
 import {
   type AccessTokenAuth,
@@ -21,6 +22,7 @@ import {
   type GatewayServerFactory,
   type GatewaySocket,
 } from './gatewayServer.ts';
+import { isLoopbackAddress } from './remoteAddress.ts';
 import { extractAccessToken } from './requestToken.ts';
 import { WebSocketClientTransport } from './WebSocketClientTransport.ts';
 
@@ -120,7 +122,10 @@ export class WebSocketGatewayAdapter {
   }
 
   /** Whether an HTTP request may use the port's routes: the same rule as for WebSocket connections. */
-  admitHttpRequest(request: IncomingMessage): Promise<boolean> {
+  async admitHttpRequest(request: IncomingMessage): Promise<boolean> {
+    // A proxy that checks the server's health looks like one that relays a stranger. Both learn only that it lives.
+    const isHealthCheck = request.method === 'GET' && request.url === HEALTH_PATH;
+    if (isHealthCheck && isLoopbackAddress(request.socket.remoteAddress ?? '')) return true;
     return this.#admission.admit(request);
   }
 

@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -110,7 +111,10 @@ test('paths that come back are checked before anything is read or deleted', (t) 
   assert.equal(service.readManagedMarkdownSync(path, 'chat-1'), CHAT.markdown);
   for (const id of ['chat-2', 'chat-1']) service.rewriteExports((text) => text.replace('Disk', id), id);
   assert.equal(service.readManagedMarkdownSync(path), '# chat-1 alarm');
-  const ungrouped = new PassChatTempExportService({ baseDir, maxFiles: null }).exportMarkdownSync(CHAT);
+  // An earlier version has not said whose they are.
+  const unnamed = new PassChatTempExportService({ baseDir, maxFiles: null }).exportMarkdownSync(CHAT);
+  service.rewriteExports((text) => text.replace('Disk', 'No'));
+  assert.equal(readFileSync(unnamed, 'utf8'), '# No alarm');
   service.deleteExportsForSession('chat-1');
-  assert.deepEqual([path, ungrouped, nested].map(existsSync), [false, false, true]);
+  assert.deepEqual([path, unnamed, nested].map(existsSync), [false, true, true]);
 });

@@ -114,19 +114,14 @@ export class PassChatTempExportService {
   deleteExportsForSession(sessionId: string): void {
     if (!this.#groupBySession) return;
     this.#claimDirectory();
-    const exports = this.#listExports(PREFIX).filter((path) => {
-      const name = basename(path);
-      // An earlier version has not said whose they are.
-      return name.startsWith(prefixOfSession(sessionId)) || MANAGED_NAME.test(name);
-    });
-    for (const path of exports) removeQuietly(path);
+    for (const path of this.#listExports(prefixOfSession(sessionId))) removeQuietly(path);
   }
 
   /** Passes the exports of all sessions through `change`, or those of one. */
   rewriteExports(change: (markdown: string) => string, sessionId?: string): void {
     this.#claimDirectory();
     for (const path of this.#listExports(sessionId === undefined ? PREFIX : prefixOfSession(sessionId))) {
-      const markdown = this.readManagedMarkdownSync(path) ?? '';
+      const markdown = readFileSync(path, 'utf8');
       const rewritten = change(markdown);
       if (rewritten !== markdown) writeFileSync(path, rewritten);
     }
