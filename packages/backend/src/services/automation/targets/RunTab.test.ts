@@ -109,7 +109,7 @@ test('a run with secrets leaves none in the history of the shell', (t) =>
   ));
 
 for (const [shell, startFiles] of [
-  ['bash', { '.bashrc': "PROMPT_COMMAND='history -a; history -n'" }],
+  ['bash', { '.bashrc': "PROMPT_COMMAND='builtin history -a; history -n'" }],
   ['zsh', { '.zshrc': 'HISTFILE=~/history HISTSIZE=99 SAVEHIST=99; setopt share_history nounset' }],
   // Without them fish reads all manuals of the machine at its first start.
   ['fish', { '.local/share/fish/generated_completions/true.fish': '' }],
@@ -118,7 +118,9 @@ for (const [shell, startFiles] of [
 ] as const) {
   test(`a run leaves the history of ${shell} as it was`, { skip: lacks(shell) }, (t) => {
     const work: Parameters<typeof inTab>[1] = async (tab, _outlast, home) => {
-      assert.equal((await tab.run('set -e; echo one\necho two')).stdoutDelta, 'one\ntwo');
+      // Scripts remove what that names, and whatever begins so.
+      const command = `set -e; file=\${HISTFILE-none}; test "$file" -a ! -c "$file"; echo one\necho two`;
+      assert.equal((await tab.run(command)).stdoutDelta, 'one\ntwo');
       assert.equal((await tab.run('exit 3')).exitCode, 3);
       const written = readdirSync(home, { recursive: true, withFileTypes: true })
         .filter(({ name }) => name.includes('history'))

@@ -27,10 +27,10 @@ const SETUP_SECONDS = 10;
  */
 const END_AS_SAID = `[ ! "\${BASH_VERSION-}" ] || eval 'exit() { set -- "\${1-$?}"; set +e; builtin exit "$1"; }; history() { builtin history "$@" || :; }'`;
 /**
- * The history is for what people type, and a task that runs often would leave room for nothing else. Without a name bash
- * writes another file, and zsh fails with this one. Where an administrator has locked the name, this ends the line.
+ * The history is for what people type, and a task that runs often would leave room for nothing else. In bash its file has
+ * its usual name: prompts write to it, and scripts remove it. Where an administrator has locked that, this ends the line.
  */
-const NO_HISTORY = `HISTFILE=/dev/null; [ "\${BASH_VERSION-}" ] || unset HISTFILE`;
+const NO_HISTORY = `if [ "\${BASH_VERSION-}" ]; then HISTFILE=\${HISTFILE:-~/.bash_history}; history -a /dev/null; HISTIGNORE='*'; else unset HISTFILE; fi`;
 /** PowerShell itself leaves out what names a secret. Over WinRM it keeps no history, and lacks the command. */
 const POWERSHELL_NO_HISTORY = `$null='secret'; try { Set-PSReadLineOption -HistorySaveStyle SaveNothing } catch {}`;
 /**
@@ -39,10 +39,12 @@ const POWERSHELL_NO_HISTORY = `$null='secret'; try { Set-PSReadLineOption -Histo
  * keeps this line out of the history, too.
  */
 const AS_IN_SCRIPT = ` \\unalias -a; unset -f cp ln mv rm 2>/dev/null; ${END_AS_SAID}; export PAGER=cat GIT_PAGER=cat SYSTEMD_PAGER=cat; ${NO_HISTORY}`;
-/** What runs the steps where the user's own shell reports nothing. They are written for bash, which small machines lack. */
-const SHELLS = ['bash --norc', 'sh'];
-const FIND_SHELL =
-  "sh -c 'case $SHELL in *csh) echo csh;; *pwsh) echo pwsh;; esac; if command -v bash >/dev/null; then echo bash --norc; else echo sh; fi'";
+/**
+ * What runs the steps where the user's own shell reports nothing. They are written for bash, which small machines lack. Without
+ * that size it would cut a long history.
+ */
+const SHELLS = ['env HISTSIZE=999999999 bash --norc', 'env HISTFILE= sh'];
+const FIND_SHELL = `sh -c 'case $SHELL in *csh) echo csh;; *pwsh) echo pwsh;; esac; if command -v bash >/dev/null; then echo ${SHELLS[0]}; else echo ${SHELLS[1]}; fi'`;
 /**
  * What keeps the start of that shell out of the user's history: a csh writes its own also when another takes its place, and
  * PowerShell leaves out what names a secret.
@@ -120,8 +122,7 @@ export class RunTab {
     // Only a machine that has such a shell is told to start it: "exec sh" may mean something else to a switch.
     const answer = await terminalService.execOnTerminal(this.#id, FIND_SHELL);
     const [shell = '', userShell = ''] = answer?.stdout.trim().split('\n').reverse() ?? [];
-    if (SHELLS.includes(shell))
-      await this.#prepare(` ${UNWRITTEN[userShell] ?? ''}exec env HISTFILE= ${shell}`);
+    if (SHELLS.includes(shell)) await this.#prepare(` ${UNWRITTEN[userShell] ?? ''}exec ${shell}`);
     else if (!isPosixShell) return;
     this.#asksForEnds = true;
     // Only the next prompt tells that a command has ended, so it has to look like one. And in the form in which commands
