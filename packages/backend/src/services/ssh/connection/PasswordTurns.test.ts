@@ -7,6 +7,7 @@ import type { TerminalConfig } from '@tovrel/shared/terminals/connectionConfigs.
 import { createTerminalService } from '@tovrel/testing/createTerminalService.ts';
 import { type SshServer, startSshServer } from '@tovrel/testing/network/sshServer.ts';
 import { until } from '@tovrel/testing/openShellTab.ts';
+import { PasswordTurns } from './PasswordTurns.ts';
 
 const NEW_PASSWORD = 'another one';
 
@@ -127,16 +128,43 @@ test('a password that somebody has tried elsewhere in vain brings the tabs of it
 });
 
 test('an expired password costs two refused logins when lines are cut, and is tried again later', async (t) => {
-  const passMinute = holdClock(t);
+  const passMinutes = holdClock(t);
   const { servers, saved, countTabs, countRefusals, cutLines } = await restoreTabs(t, 0);
   await until(() => countTabs('ready') === 12);
-  passMinute();
+  passMinutes();
   for (const server of servers) changePassword(server);
   await cutLines();
-  await until(() => countRefusals() >= 2 && countTabs('exited') === 12);
-  assert.equal(countRefusals(), 2);
+  for (const refusals of [1, 2]) {
+    await until(() => countRefusals() === refusals && countTabs('exited') === 12);
+    passMinutes();
+  }
   // As after a restart, when machines refuse everybody for a while.
   for (const server of servers) changePassword(server, saved.password);
-  passMinute();
+  passMinutes(15);
   await until(() => countTabs('ready') === 12);
+  assert.equal(countRefusals(), 2);
+});
+
+test('an expired password is refused twice in a quarter of an hour, and one changed machine holds up no other', (t) => {
+  const passMinutes = holdClock(t);
+  const turns = new PasswordTurns();
+  const logins = ['a', 'b', 'c'].map((machine) => ['alice', 'secret', machine] as const);
+  for (const login of logins) turns.tell(login, true);
+  const countRefusals = (machines: typeof logins, minutes: number) => {
+    let refusals = 0;
+    for (let minute = 0; minute < minutes; minute++) {
+      passMinutes();
+      for (const login of machines) {
+        if (!turns.mayAsk(login)) continue;
+        turns.tell(login, false);
+        refusals++;
+      }
+    }
+    return refusals;
+  };
+  assert.equal(countRefusals(logins, 15), 2);
+  for (const login of logins) turns.tell(login, true);
+  assert.equal(countRefusals(logins.slice(0, 1), 15), 2);
+  countRefusals(logins.slice(0, 1), 120);
+  assert.equal(turns.mayAsk(logins[1]!), true);
 });

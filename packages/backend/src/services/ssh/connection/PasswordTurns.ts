@@ -1,24 +1,28 @@
 import { hash } from 'node:crypto';
 
-/** Directories of accounts lock one after three wrong passwords or more, whichever machines they were given to. */
+/** Many a machine, and many a directory of accounts, locks an account at its third wrong password in a row, */
 const MAX_REFUSALS = 2;
-/**
- * How long a password rests after its first refusal in a row, its second, and so on. Machines that start refuse everybody
- * for some seconds; those who count refusals forget them after half an hour or less.
- */
-const PAUSES_MS = [5000, 15_000, 60_000, 600_000];
-const LONGEST_PAUSE_MS = 1_800_000;
+/** unless so much time has passed since the one before. */
+const MEMORY_MS = 900_000;
+/** Machines that start refuse everybody for a while. */
+const PAUSE_MS = 20_000;
+/** How long a machine is left alone that has refused it not at all, once or twice in a row. The others come first. */
+const OWN_PAUSES_MS = [0, 40_000, MEMORY_MS];
+const LONGEST_PAUSE_MS = 3_600_000;
 /**
  * For how long others wait for an answer, and go by it when it is a good one. A refusal often comes after two seconds or
- * three, and tabs that log in together do so within a few seconds.
+ * three, on some machines after seven.
  */
-const ANSWER_MS = 5000;
+const ANSWER_MS = 10_000;
 
 const NEVER = Number.NEGATIVE_INFINITY;
 
-/** How a machine takes a password; times are by `performance.now()`. */
+/** How a password is answered, by one machine or by all of them; times are by `performance.now()`. */
 interface Answers {
-  isAsked: boolean;
+  /** How many have yet to answer. */
+  asked: number;
+  /** Gives up on that. */
+  timer?: NodeJS.Timeout;
   acceptedAtMs: number;
   refusedAtMs: number;
   /** In a row, */
@@ -35,8 +39,8 @@ export type PasswordLogin = readonly [username: string, password: string, machin
  * often enough to lock its account, so they take turns until a machine has accepted it.
  */
 export class PasswordTurns {
-  /** By account and password, and then by machine. */
-  readonly #answers = new Map<string, Map<string, Answers>>();
+  /** By account and password, and by these and a machine. */
+  readonly #answers = new Map<string, Answers>();
   #news = Promise.withResolvers<void>();
 
   /** Whether the machine should be offered the password now; nothing while that hangs on answers that are still to come. */
@@ -44,7 +48,15 @@ export class PasswordTurns {
     const [own, all] = this.#answersTo(login);
     // It was never the password there. Another machine may have it.
     if (own.refusals > 0 && own.acceptedAtMs === NEVER) return false;
-    return mayAskAnother([own], 1) && mayAskAnother([...all.values()], MAX_REFUSALS);
+    if (isWithin(OWN_PAUSES_MS[own.refusals] ?? LONGEST_PAUSE_MS, own.refusedAtMs)) return false;
+    if (isWithin(ANSWER_MS, own.acceptedAtMs)) return true;
+    if (own.asked > 0) return undefined;
+    if (isWithin(ANSWER_MS, all.acceptedAtMs)) return true;
+    // When the system starts, nobody knows yet for which machines it is.
+    const most = all.acceptedAtMs === NEVER ? MAX_REFUSALS : 1;
+    if (all.asked + all.refusals < most) return true;
+    if (all.asked > 0) return undefined;
+    return all.refusals < MAX_REFUSALS && !isWithin(PAUSE_MS, all.refusedAtMs);
   }
 
   /** Waits until the machine should be offered the password; answers false when it should not. */
@@ -52,8 +64,11 @@ export class PasswordTurns {
     while (true) {
       const mayAsk = this.mayAsk(login);
       if (mayAsk) {
-        this.#answersTo(login)[0].isAsked = true;
-        setTimeout(() => this.tell(login), ANSWER_MS).unref();
+        const [own, all] = this.#answersTo(login);
+        all.asked += 1 - own.asked;
+        own.asked = 1;
+        clearTimeout(own.timer);
+        own.timer = setTimeout(() => this.tell(login), ANSWER_MS).unref();
       }
       if (mayAsk !== undefined) return mayAsk;
       await this.#news.promise;
@@ -62,53 +77,45 @@ export class PasswordTurns {
 
   /** Notes what the machine has answered; nothing when nobody waits for its answer any more. */
   tell(login: PasswordLogin, isAccepted?: boolean): void {
-    const [own] = this.#answersTo(login);
-    own.isAsked = false;
-    if (isAccepted) {
-      own.acceptedAtMs = performance.now();
-      own.refusals = 0;
-    } else if (isAccepted === false) {
-      own.refusedAtMs = performance.now();
-      if (own.refusals++ === 0) own.refusesSinceMs = own.refusedAtMs;
+    const [own, all] = this.#answersTo(login);
+    all.asked -= own.asked;
+    own.asked = 0;
+    if (isAccepted) for (const answers of [own, all]) accept(answers);
+    if (isAccepted === false) {
+      refuse(own);
+      // One that has refused it beside or before another's acceptance has another password by now, however often it is asked.
+      if (own.refusesSinceMs > all.acceptedAtMs + ANSWER_MS) refuse(all);
     }
     this.#news.resolve();
     this.#news = Promise.withResolvers();
   }
 
-  #answersTo([username, password, machine]: PasswordLogin): [own: Answers, all: Map<string, Answers>] {
-    const key = hash('sha256', JSON.stringify([username, password]));
-    const all = this.#answers.get(key) ?? new Map<string, Answers>();
-    this.#answers.set(key, all);
-    const own = all.get(machine) ?? {
-      isAsked: false,
-      acceptedAtMs: NEVER,
-      refusedAtMs: NEVER,
-      refusals: 0,
-      refusesSinceMs: NEVER,
-    };
-    all.set(machine, own);
-    return [own, all];
+  #answersTo([username, password, machine]: PasswordLogin): [own: Answers, all: Answers] {
+    const account = hash('sha256', JSON.stringify([username, password]));
+    const [own, all] = [`${account} ${machine}`, account].map((key) => {
+      const answers = this.#answers.get(key) ?? {
+        asked: 0,
+        acceptedAtMs: NEVER,
+        refusedAtMs: NEVER,
+        refusals: 0,
+        refusesSinceMs: NEVER,
+      };
+      this.#answers.set(key, answers);
+      return answers;
+    });
+    if (!isWithin(MEMORY_MS, all!.refusedAtMs)) all!.refusals = 0;
+    return [own!, all!];
   }
 }
 
-/**
- * Whether another machine should be asked: at once when one has just accepted the password, else until `most` are asked or
- * have refused it, and then one at a time, with pauses.
- */
-function mayAskAnother(machines: Answers[], most: number): boolean | undefined {
-  const accepting = machines.filter(({ refusals }) => refusals === 0);
-  const acceptedAtMs = Math.max(...accepting.map((machine) => machine.acceptedAtMs));
-  if (isWithin(ANSWER_MS, acceptedAtMs)) return true;
-  const asked = machines.filter(({ isAsked }) => isAsked).length;
-  // One that has refused it beside or before that has another password by now, however often it is asked.
-  const refusing = machines.filter(({ refusesSinceMs }) => refusesSinceMs > acceptedAtMs + ANSWER_MS);
-  if (asked + refusing.length < most) return true;
-  if (asked > 0) return undefined;
-  const refusals = refusing.reduce((sum, machine) => sum + machine.refusals, 0);
-  // One that no machine has accepted yet has probably expired, and many an account is locked after a third refusal.
-  const isKnown = machines.some((machine) => machine.acceptedAtMs !== NEVER);
-  const pauseMs = (isKnown ? PAUSES_MS[refusals - 1] : undefined) ?? LONGEST_PAUSE_MS;
-  return !isWithin(pauseMs, Math.max(...refusing.map(({ refusedAtMs }) => refusedAtMs)));
+function accept(answers: Answers): void {
+  answers.acceptedAtMs = performance.now();
+  answers.refusals = 0;
+}
+
+function refuse(answers: Answers): void {
+  answers.refusedAtMs = performance.now();
+  if (answers.refusals++ === 0) answers.refusesSinceMs = answers.refusedAtMs;
 }
 
 function isWithin(limitMs: number, atMs: number): boolean {
