@@ -50,7 +50,8 @@ export class ChatPlaces {
     const known = this.#known.get(id);
     const now = this.#getPlace();
     const isElsewhere = typeof now.shell === 'number';
-    const hasLeft = typeof known?.shell === 'number' && now.shell === 'own';
-    if (known ? now.session === known.session && !hasLeft : isElsewhere) this.learn(id, now);
+    const mayBeUnaware =
+      typeof known?.shell === 'number' && (now.shell === 'own' || now.sentLines === known.sentLines);
+    if (known ? now.session === known.session && !mayBeUnaware : isElsewhere) this.learn(id, now);
   }
 }

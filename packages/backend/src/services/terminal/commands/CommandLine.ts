@@ -54,7 +54,7 @@ const KEY_BEFORE_ANOTHER = /[\x03\x18]$|(?<!\x1b)(?:\x1b\x1b)*\x1b$/;
 /** Keys that may change a line or recall another one. */
 const EDITING_KEY = /[\x00-\x09\x0b-\x0c\x0e-\x1f\x7f]/;
 /** It stays whatever else changes in a prompt: the directory, the time, an exit code or a branch. */
-const PROMPT_NAME = /[\w.-]+@[\w.-]+(?!.*@)|^[a-z][\w.-]*(?=[:$#%>(])/i;
+const PROMPT_NAME = /[\w.-]+@[\w.-]+|^[a-z][\w.-]*(?=[:$#%>(])/i;
 /** What is kept of a command that somebody types, in UTF-16 code units. */
 const MAX_COMMAND_LENGTH = 10_000;
 

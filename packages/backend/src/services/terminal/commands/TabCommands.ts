@@ -48,8 +48,10 @@ type StartOptions = Pick<
 /** What somebody runs to leave a shell. Whatever else ends one may have been meant to go on in it. */
 const LEAVING_COMMAND = /^\s*[\\.:]?(?:bye|exit|logout|q(?:uit)?)(?:\(\))?\s*;?\s*$/i;
 
+/** What may end the shell that reads it. Neither `su` nor a quiet `ssh` says that it has, but the next prompt may. */
+const ENDING_SCRIPT = /\b(?:exit|logout)\b|\bset -\w*e/;
 /** What ssh says at the end of a connection, behind the output of the command that ran there. */
-const CONNECTION_END = /Connection to \S+ closed|Broken pipe|not responding/;
+const CONNECTION_END = /[Cc]onnection to \S+ closed|Broken pipe|not responding/;
 const END_LENGTH = 200;
 
 /**
@@ -322,7 +324,10 @@ export class TabCommands {
     if (!chatId) return;
     const { session, sentLines } = endPlace;
     const isThrownOut =
-      isForeign && (endPlace.shell === 'own' || CONNECTION_END.test(output.slice(-END_LENGTH)));
+      isForeign &&
+      (endPlace.shell === 'own' ||
+        (ENDING_SCRIPT.test(task.command) && endPlace.promptName?.includes('@')) ||
+        CONNECTION_END.test(output.slice(-END_LENGTH)));
     // Where that leads may show before the tab's own shell reports its prompt.
     if (isForeign && LEAVING_COMMAND.test(task.command)) this.chats.learn(chatId, { session, sentLines });
     else if (!isThrownOut) this.chats.learn(chatId, endPlace);

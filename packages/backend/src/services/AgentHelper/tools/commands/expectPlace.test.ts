@@ -222,6 +222,18 @@ for (const [end, prompts] of [
   });
 }
 
+test('a chat is told when its script has ended a shell that says nothing of it, as one of another user', async (t) => {
+  const { terminalService, tab, logIn, type, run, write } = await openWays(t, ['root@jump$ ']);
+  await logIn(0);
+  type("PS1='app@jump$ ' bash --norc");
+  await until(() => terminalService.getRecentOutput(tab.id).trimEnd().endsWith('\napp@jump$'));
+  write();
+  assert.match(await run('cd / || exit 1'), /finished/);
+  assert.match(await run('cd /none || exit 1'), /finished/);
+  write();
+  assert.match(await run('rm -r cache'), /Nothing was run/);
+});
+
 test('a command that has waited for a program is not said to have run in that', async (t) => {
   const { terminalService, tab } = await openBashTab(t);
   const { context, records } = createToolContext(terminalService);
