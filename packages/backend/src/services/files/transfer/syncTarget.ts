@@ -15,7 +15,9 @@ export async function syncTarget(
   paths: readonly string[],
 ): Promise<void> {
   const syncDisk = async () => {
-    const command = `sync -f ${quoteUnixWord(targetDirectory)} && echo synced`;
+    const directory = quoteUnixWord(targetDirectory);
+    // Through SSHFS and its like that would reach no disk, but say that it has.
+    const command = `df -PT ${directory} | tail -n 1 | grep -qv ' fuse[. ]' && sync -f ${directory} && echo synced`;
     // Start files that ask something get an end for an answer.
     const answer = await terminals.execOnTerminal(terminalId, command, DISK_LIMIT_MS, { stdin: '' });
     return answer?.stdout.trim() === 'synced';

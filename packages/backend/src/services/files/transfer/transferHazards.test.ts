@@ -192,12 +192,13 @@ test('a copy counts where a file that is open for reading only cannot be synced,
   t.mock.method(SFTP.prototype, 'ext_openssh_fsync', (_handle: Buffer, done: (error: unknown) => void) =>
     done(answer),
   );
-  // As the system and a server say that it is not permitted, that the file is not open so, and that the disk fails.
-  for (const [target, codes] of Object.entries({ local: ['EACCES', 'EBADF', 'EIO'], alice: [3, 2, 4] })) {
+  // As the system and a server say that it is not permitted, that the file is not open so, and, as through SSHFS, that the disk
+  // fails.
+  for (const [target, codes] of Object.entries({ local: ['EACCES', 'EBADF', 'EPERM'], alice: [3, 2, 4] })) {
     const [refused, notOpen, lost] = codes.map((code) => Object.assign(new Error(`${code}`), { code }));
     for (answer of [refused!, notOpen!]) await copyTo(target);
     answer = lost!;
-    await assert.rejects(copyTo(target), answer);
+    await assert.rejects(copyTo(target), new RegExp(`${answer.code}$`));
   }
 });
 

@@ -44,8 +44,12 @@ const STATUS_LIMIT_MS = 10_000;
 const FILES_SYNCED_AT_ONCE = 8;
 /** Windows syncs only what may be written. */
 const SYNC_FLAGS = process.platform === 'win32' ? constants.O_RDWR : constants.O_RDONLY;
-/** An I/O error, a full disk and a used-up quota. */
-const LOSSES: readonly unknown[] = ['EIO', 'ENOSPC', 'EDQUOT'];
+/**
+ * What a sync fails with where nothing is lost: the file has gone again, or may not be opened. Older Linux also says it of an
+ * SMB share's files, and AIX of all, to whoever has them open for reading only. Through SSHFS "EPERM" stands for a failed disk.
+ */
+const HARMLESS: readonly unknown[] =
+  process.platform === 'win32' ? ['ENOENT', 'EPERM', 'EBUSY'] : ['ENOENT', 'EACCES', 'EBADF'];
 
 /** The file surface of tabs on this machine, which is the same for all of them. */
 export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>> = {
@@ -100,11 +104,10 @@ export const localFiles: Required<Omit<TerminalFileSystemBackend, 'receiveFile'>
     forEachUntilFailure(paths, FILES_SYNCED_AT_ONCE, async (path) => {
       try {
         await using file = await open(path, SYNC_FLAGS);
-        await file.sync();
+        await syncFile(file);
       } catch (error) {
-        // Any other answer says nothing of what was written: older Linux, for one, syncs no file of an SMB share that is open
-        // for reading only.
-        if (LOSSES.includes((error as NodeJS.ErrnoException).code)) throw error;
+        const { code, message } = error as NodeJS.ErrnoException;
+        if (!HARMLESS.includes(code)) throw new Error(`${path} may not have reached its disk: ${message}`);
       }
     }),
 
