@@ -130,10 +130,9 @@ async function leaveHalfLines(
   await run('touch keep');
   type(begun);
   await shows(/echo '\[/);
-  // ble.sh draws it letter by letter.
-  await sleep(200);
   leave();
-  assert.match(await refusal('echo agent'), /somebody has begun: "echo '\[/);
+  // ble.sh draws it letter by letter.
+  await until(async () => /somebody has begun: "echo '\[/.test(await refusal('echo agent')));
   type(`${rest}\r`);
   await shows(/^\[x\] rm keep$/m);
 
